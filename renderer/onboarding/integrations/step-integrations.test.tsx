@@ -42,7 +42,7 @@ test('every tool that the template calls stands there with its stages, and one i
   await expect
     .element(page.getByText(/^We scanned this computer for the 12 tools Standard MVP uses\./))
     .toBeVisible()
-  await expect.element(row('Claude Code').getByText('01 · 02 · 03 · 04 · 05 · 06 · 07 · 09')).toBeVisible()
+  await expect.element(row('Claude Code').getByText('01–07 · 09')).toBeVisible()
   await expect.element(page.getByText('1 of 12 ready · 9 need attention · 2 set up later')).toBeVisible()
   expect(page.getByRole('row').elements()).toHaveLength(13)
   await expectAccessible()

@@ -1,6 +1,5 @@
 /** The tools of a template: the state of each on this computer, and the button that brings it further. */
-import { type IntegrationRow, ToolIcon } from '../../integrations/catalog'
-import { pad2 } from '../../ui/format'
+import { type IntegrationRow, stagesCell, stagesProse, ToolIcon } from '../../integrations/catalog'
 import { Button, StatusPill, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import styles from './integrations.module.css'
 import type { ToolAction, ToolView } from './tool-view'
@@ -48,7 +47,9 @@ export const ToolsTable = ({ tools, connectingId, mayNotConnect, onAct }: ToolsT
                 </span>
               </div>
             </TD>
-            <TD className={styles.numbers}>{stagesUsed.map(pad2).join(' · ')}</TD>
+            <TD className={styles.numbers} title={stagesProse(stagesUsed)}>
+              {stagesCell(stagesUsed)}
+            </TD>
             <TD>
               <StatusPill tone={tone} icon={icon} spin={spin} label={label} />
             </TD>
