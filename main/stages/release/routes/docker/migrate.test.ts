@@ -76,6 +76,12 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     await expect(migrate(next, soon)).rejects.toThrow('The migrations failed: exit 3')
     expect(next.lines.join('\n')).toContain('no such table')
     expect(next.saved?.migrations).toBe('failed')
+    // Also when a retry can't even start them, what they had changed by then stays.
+    const { image } = next.plan
+    next.plan.image = 'plovin/none:1'
+    await expect(migrate(next, soon)).rejects.toThrow('The migrations can’t be started')
+    expect(next.saved?.migrations).toBe('failed')
+    next.plan.image = image
     next.migrationCommand = 'echo mended'
     // The start is cut off when the container has begun, and only its id has come back.
     writeFileSync(cutsOff, '')

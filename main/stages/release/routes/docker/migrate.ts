@@ -52,6 +52,7 @@ export async function migrate(context: ReleaseContext, { secondMs = 1000 }: Pace
       // If an earlier release's migrations have ended, their output isn't needed any more.
       const code = existing.isRunning || isOwn ? await waitForExit(context, container, secondMs) : null
       if (code === 0 && isOwn) return PASSED
+      if (isOwn) await noteMigrations(context, 'failed')
       await onHost(context, `docker rm ${shellQuoted(container)}`, { echo: false })
     }
     const hasBegun = await beginMigrations(context, container, { mark, command: migrationCommand, secondMs })
@@ -115,18 +116,20 @@ async function beginMigrations(
   add(run, 'cmd')
   // Afterwards the files with the variables are emptied: the container has read them by then.
   const input = `${runOptions.prepare}\n${run}\ncode=$?\n${newVariables(container, {}).files}\nexit $code\n`
+  const before = plan.migrations
   await noteMigrations(context, 'begun')
   // A cancel doesn't interrupt the start. What puts the live version back afterwards looks for running migrations first.
   const start = () => onHost(uncancelable(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
   // After a lost connection the container may be there all the same: then the next attempt finds that its name is taken.
-  const started = await untilReached(context, start, secondMs)
+  const { code, stdout, stderr } = await untilReached(context, start, secondMs)
+  const runsAlready = /is already in use by container/.test(stderr)
+  // These haven't begun. But what an earlier attempt has changed in production's data is still there.
+  if (code !== 0 && !runsAlready) await noteMigrations(context, before)
   throwIfCanceled(context.signal)
 
-  const { code, stdout, stderr } = started
   throwIfNotWritten(context, { stdout, stderr })
   if (code === 0) return true
-  await noteMigrations(context, undefined)
-  if (/is already in use by container/.test(stderr)) return false
+  if (runsAlready) return false
   throw new StepError(
     `The migrations can’t be started on ${plan.host}: ${tail(stderr, 1) || `exit ${code}`}`,
     ['The migration command is wrong for this image (production setup).'],
