@@ -82,7 +82,8 @@ export class Round {
   }
 
   private async approvePhase(person: Person, unit: Unit, phase: Phase): Promise<void> {
-    const how = this.dice.pick<'here' | Merging>(['here', 'merge', 'squash', 'rebase'])
+    const choice = this.dice.pick<'here' | Merging>(['here', 'merge', 'squash', 'rebase'])
+    const how = person.isOnline ? choice : 'here'
     const head = await this.order(person, `${person.name} looks at ${unit.branch}`, 'seePhase', unit)
     if (!head.value) return
     if (how !== 'here') {
@@ -141,8 +142,9 @@ export class Round {
     for (const person of people) await this.world.connect(person, true)
     this.world.tell('Everybody has a network now, and nobody is disturbed any more.')
     this.isQuiet = true
-    // The first one ends what has begun. Each one's own commits on main go along with the next one that they begin.
-    for (const person of [this.dice.pick(people), ...people]) {
+    // The first one ends what has begun. Each one's own commits on main go along with the next one that they begin, or with the one
+    // after that, when they read only then that their main has a conflict.
+    for (const person of [this.dice.pick(people), ...people, ...people]) {
       const before = this.approvals
       const { branch } = this.pipeline.unit()
       await this.work(person)
