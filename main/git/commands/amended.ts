@@ -4,6 +4,8 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type CheckoutHandle, must } from './git'
+import { remoteRef } from './refs'
+import { sha } from './sha'
 
 /** Names an amended commit in the message of a later one, for other computers. */
 export const AMENDED_KEY = 'Plovin-Amended'
@@ -14,11 +16,15 @@ export async function amendedHere({ gitDir }: Pick<CheckoutHandle, 'gitDir'>): P
   return [...log.matchAll(/^\w+ (\w+) .*\tcommit \(amend\)/gm)].map(([, sha = '']) => sha)
 }
 
-/** Adds to the message of a new commit which of those before it were amended here, and are still to be pushed. */
+/** Adds to the message of a new commit which of those before it were amended here, but for those on the remote's main branch. */
 export async function namingAmended(handle: CheckoutHandle, text: string): Promise<string> {
   const amended = await amendedHere(handle)
   if (!amended.length) return text
-  const unpushed = (await must(handle, ['rev-list', 'HEAD', '--not', '--remotes=origin', '--'])).split('\n')
-  const lines = amended.filter(sha => unpushed.includes(sha)).map(sha => `${AMENDED_KEY}: ${sha}`)
+  const published = await sha(handle, remoteRef('HEAD'))
+  const range = ['HEAD', ...(published ? ['--not', published] : [])]
+  const unpublished = (await must(handle, ['rev-list', ...range, '--'])).split('\n')
+  const lines = amended
+    .filter(commit => unpublished.includes(commit))
+    .map(commit => `${AMENDED_KEY}: ${commit}`)
   return [text, ...lines].join('\n')
 }

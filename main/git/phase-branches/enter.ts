@@ -10,10 +10,10 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { type BranchTips, tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import type { CheckoutHandle } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
-import { keepCommits } from '../commands/keep-commits'
+import { keepCommits, keptBranch } from '../commands/keep-commits'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -59,8 +59,8 @@ export const enterPhase = (
       }
 
       await mustBeIdle(handle)
-      const keptBranch = current ? null : await keepCommits(handle, 'HEAD')
-      if (keptBranch) onLine(`git branch ${keptBranch}`)
+      const keptHead = current ? null : await keepCommits(handle, 'HEAD')
+      if (keptHead) onLine(`git branch ${keptHead}`)
       onLine('git fetch origin')
       const offline = await fetch(handle)
       const tips = await tipsOf(handle, branch)
@@ -150,11 +150,17 @@ async function makeBranch(
   handle: CheckoutHandle,
   { branch, base, start, tips, onLine }: Beginning,
 ): Promise<void> {
-  const keptBranch = tips.local ? await keepCommits(handle, localRef(branch), branch) : null
-  if (keptBranch) onLine(`git branch ${keptBranch}`)
+  const keptHere = tips.local ? await keepCommits(handle, localRef(branch), branch) : null
+  if (keptHere) onLine(`git branch ${keptHere}`)
   onLine(`git switch ${tips.local ? '-C' : '-c'} ${branch} ${base}`)
   await switchTo(handle, ['--force-create', branch, '--no-track', start], branch)
   if (!tips.remote || (await isAncestor(handle, tips.remote, localRef(branch)))) return
+  // Their content isn't taken over, and somebody may have committed some of it themselves.
+  if (!keptHere || !(await isAncestor(handle, tips.remote, localRef(keptHere)))) {
+    const keptThere = keptBranch(tips.remote)
+    onLine(`git branch ${keptThere}`)
+    await must(handle, ['branch', '--force', '--no-track', keptThere, tips.remote])
+  }
   await absorbRemoteHistory(handle, branch)
   // Pushed at once, so that nobody goes on with the old phase elsewhere.
   await push(handle, branch)

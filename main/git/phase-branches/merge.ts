@@ -10,7 +10,7 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { deleteMerged } from '../commands/delete-merged'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
-import { GitError, messageOf } from '../commands/git-error'
+import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
@@ -75,13 +75,12 @@ export const mergePhaseLocally = (
       await record(runId, { action: 'merge', branch, base, sha: merge })
     }
 
-    const following = await goToBase(handle, base).then(() => null, messageOf)
+    // If the user's own base branch can't follow, the phase is merged all the same. The next one says what they can do.
+    await goToBase(handle, base).catch(() => {})
     const pushed = await pushBase(handle, base)
     if (pushed) await record(runId, { action: 'push', branch: pushed })
     await push(handle, branch)
     await tidyUp(handle, branch, base)
-    // The phase is merged. This says what the user has to do for their own base branch.
-    if (following) handle.notices.push(following)
     return (await approvedTip(handle, base)) ?? ''
   })
 

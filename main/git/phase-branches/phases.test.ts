@@ -83,6 +83,31 @@ test.each([
   expect(shop.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'new.ts'])
 })
 
+test('a phase of the next iteration keeps what an earlier one of its name has brought, though the user’s main is behind', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  const build = async (file: string, isNew: boolean) => {
+    const target = { ...phase, phase: { ...phase.phase, isNew } }
+    await enterPhase(target)
+    shop.make(file, 'built\n')
+    await commitPhase(target, { subject: `feat: ${file}` })
+    await mergePhaseLocally(target)
+  }
+  const before = shop.git('rev-parse', 'main')
+  await build('first.ts', false)
+  shop.git('reset', '--quiet', '--hard', before)
+  // With this, it can't follow.
+  shop.commit('first.ts', 'mine\n')
+
+  await build('second.ts', true)
+  expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual([
+    'README.md',
+    'first.ts',
+    'second.ts',
+  ])
+  expect([shop.remote.at('main', 'first.ts'), shop.at('main', 'first.ts')]).toEqual(['built', 'mine'])
+})
+
 test('the newest commit of a phase is none that somebody has merged from the base branch', async () => {
   const shop = gitProject()
   const phase = phaseOf(shop)
