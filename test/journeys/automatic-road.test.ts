@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
 import { WORK_MS } from '../patience.mjs'
 import { signIn } from './application'
+import { keepOwnWork } from './own-work'
 import { picture } from './picture'
 import { walk } from './road'
 import { ADDRESSES, createProject, prepareRoad, publishLoop } from './road-project'
@@ -26,7 +27,7 @@ const FOR_A_PERSON = [
 test.runIf(host)(
   'with automatic gates the stages go on by themselves, and whoever is needed hears of it',
   async () => {
-    const { proxy, login, start, pen } = await prepareRoad(host!)
+    const { github, programs, proxy, login, start, pen } = await prepareRoad(host!)
     const application = await start({ PLOVIN_TEAM_WATCH: '1' })
     const { page } = application
     await signIn(page, 'ines@halden.example', 'Halden Works')
@@ -40,12 +41,14 @@ test.runIf(host)(
         return listed.ok ? listed.data[0] : undefined
       })
 
+    const ownWork = await keepOwnWork({ github, programs, host: host! })
     /** Does what only a person can, until the stage is done. */
     const decideOn = (stage: number) =>
       walk(page, {
         addresses: ADDRESSES,
         buttons: () => FOR_A_PERSON,
         until: async () => (await readProject())?.stageStatuses[stage - 1] === 'done',
+        onClick: name => ownWork.beforeClick(page, name),
       })
 
     // Whoever has begun the project has its first questions on the screen, and needs no notice of them.
@@ -81,6 +84,7 @@ test.runIf(host)(
       return iterations.ok ? iterations.data[0]?.features.map(({ name }) => name) : []
     })
     expect(features).toContain('Sign the book')
+    ownWork.expectUntouched()
 
     await pen.quit()
     expect(await application.quit()).toBe(0)

@@ -12,6 +12,7 @@ import { startDeployHost } from '../deploy-host'
 import { drawAccidents, strike } from './accidents'
 import { signIn } from './application'
 import { breakableLine } from './breakable-line'
+import { keepOwnWork } from './own-work'
 import { walk } from './road'
 import { GREETING, PRODUCT } from './road-product'
 import { ADDRESSES, createProject, prepareRoad, publishLoop } from './road-project'
@@ -42,6 +43,7 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
   await connectTools(page, { docker: { remote: login }, nginx_proxy_manager: proxy.login })
   await publishLoop(page)
 
+  const ownWork = await keepOwnWork({ github, programs, host: host! })
   const accidents = drawAccidents(seed, kills, CLICKS)
   console.log(`PLOVIN_KILLS_SEED=${seed} PLOVIN_KILLS=${kills}`)
 
@@ -81,7 +83,14 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
         onClick('Create project')
         await createProject(page)
       }
-      await walk(page, { addresses: ADDRESSES, until: async () => isOver() || (await isLive()), onClick })
+      await walk(page, {
+        addresses: ADDRESSES,
+        until: async () => isOver() || (await isLive()),
+        async onClick(name) {
+          await ownWork.beforeClick(page, name)
+          onClick(name)
+        },
+      })
       if (!happening) break
     } catch (error) {
       // Only an accident excuses a failure.
@@ -136,7 +145,8 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
 
   const checkout = join(programs.env.HOME!, 'Plovin', 'guest-book')
   const localGit = (...args: string[]) => execFileSync('git', ['-C', checkout, ...args], { encoding: 'utf8' })
-  expect([localGit('stash', 'list'), localGit('status', '--porcelain')]).toEqual(['', ''])
+  ownWork.expectUntouched()
+  expect(localGit('stash', 'list')).toBe('')
   expect(localGit('worktree', 'list').trim().split('\n')).toHaveLength(1)
   expect(readdirSync(join(checkout, '.git')).filter(name => name.endsWith('.lock'))).toEqual([])
 

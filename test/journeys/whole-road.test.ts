@@ -4,6 +4,7 @@
 import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
 import { signIn } from './application'
+import { keepOwnWork } from './own-work'
 import { picture } from './picture'
 import { walk } from './road'
 import { ADDRESSES, createProject, prepareRoad, publishLoop } from './road-project'
@@ -26,7 +27,7 @@ const SIGHTS: Record<string, string> = {
 test.runIf(host)(
   'a premise becomes a product in production, and what is found there comes back as its next round',
   async () => {
-    const { github, proxy, login, start, pen } = await prepareRoad(host!)
+    const { github, programs, proxy, login, start, pen } = await prepareRoad(host!)
     const application = await start()
     const { page } = application
     const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
@@ -44,11 +45,13 @@ test.runIf(host)(
         .first()
         .isVisible()
 
+    const ownWork = await keepOwnWork({ github, programs, host: host! })
     const clickedButtons = new Set<string>()
     await walk(page, {
       addresses: ADDRESSES,
       until: isLive,
       async onClick(name) {
+        await ownWork.beforeClick(page, name)
         // A button stays for a moment after its click. A second picture would show the stage at work on what comes next.
         if (!SIGHTS[name] || clickedButtons.has(name)) return
         clickedButtons.add(name)
@@ -72,7 +75,12 @@ test.runIf(host)(
     await picture(page, 'road-second')
 
     const hasSearch = async () => (await visit()).includes('type="search"')
-    await walk(page, { addresses: ADDRESSES, until: async () => (await isLive()) && (await hasSearch()) })
+    await walk(page, {
+      addresses: ADDRESSES,
+      until: async () => (await isLive()) && (await hasSearch()),
+      onClick: name => ownWork.beforeClick(page, name),
+    })
+    ownWork.expectUntouched()
 
     await pen.quit()
     const repository = github.repository('acme/guest-book')

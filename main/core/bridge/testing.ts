@@ -23,8 +23,10 @@ export const Stage07Channels = channels('stage07:', {
    */
   createFixTasks: ask<(projectId: string, check: string, findingIds?: string[]) => Result<Stage07View>>(),
   stopFix: ask<(projectId: string) => Result<Stage07View>>(),
-  /** `mark` is the digest of what the user was shown. If something has changed since, the approval is refused. */
-  /** `belonging`: those of the user's uncommitted files that belong to the product. */
+  /**
+   * `mark` is the digest of what the user was shown. If something has changed since, the approval is refused. `belonging`: those
+   * of the user's uncommitted files that belong to the product.
+   */
   approve:
     ask<
       (

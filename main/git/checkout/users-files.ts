@@ -5,6 +5,7 @@ import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
 import type { Checkout } from '../checkout-types'
+import { SUBMODULE_MODE } from '../commands/add'
 import type { CheckoutHandle } from '../commands/git'
 import { lockedGit } from './queue'
 import { uncommittedChanges } from './written'
@@ -27,12 +28,24 @@ async function readChoices(handle: Pick<CheckoutHandle, 'gitDir'>): Promise<Choi
   }
 }
 
-/** Keeps what the user has said of these files. */
+/** Keeps what the user has said of their uncommitted files. What they have said of others before doesn't count any more. */
 export const chooseFiles = (checkout: Checkout, choices: Choices): Promise<void> =>
+  lockedGit(checkout, handle => writeChoices(handle, choices))
+
+/**
+ * Keeps that the product was approved without the user's uncommitted files. What they change only after that may mend something,
+ * and is asked for again.
+ */
+export const noteLeftOut = (checkout: Checkout): Promise<void> =>
   lockedGit(checkout, async handle => {
-    await mkdir(dirname(choicesFile(handle)), { recursive: true })
-    replaceFile(choicesFile(handle), JSON.stringify({ ...(await readChoices(handle)), ...choices }))
+    const { users } = await uncommittedChanges(handle)
+    await writeChoices(handle, Object.fromEntries(users.map(path => [path, false])))
   })
+
+async function writeChoices(handle: Pick<CheckoutHandle, 'gitDir'>, choices: Choices): Promise<void> {
+  await mkdir(dirname(choicesFile(handle)), { recursive: true })
+  replaceFile(choicesFile(handle), JSON.stringify(choices))
+}
 
 /**
  * Gives a test whether a file of the user belongs to the product, as far as they have said. Else it does when it was part of
@@ -40,7 +53,9 @@ export const chooseFiles = (checkout: Checkout, choices: Choices): Promise<void>
  */
 export async function belongsFinder(
   handle: Pick<CheckoutHandle, 'gitDir'>,
-): Promise<(path: string, isNew: boolean) => boolean> {
+): Promise<(path: string, committed: string | undefined) => boolean> {
   const choices = await readChoices(handle)
-  return (path, isNew) => choices[path] ?? !isNew
+  // A submodule often stands at a commit that only this computer has.
+  return (path, committed) =>
+    choices[path] ?? (committed !== undefined && !committed.startsWith(SUBMODULE_MODE))
 }

@@ -191,6 +191,30 @@ test('a submodule whose folder lags behind isn’t in the way of a merge for an 
   expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts: [] })
 })
 
+test('a submodule comes along once others can fetch its commit', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  shop.git(
+    '-c',
+    'protocol.file.allow=always',
+    'submodule',
+    'add',
+    '--quiet',
+    shop.colleague().path,
+    'library',
+  )
+  shop.git('commit', '--quiet', '--message', 'Use the library')
+  await enterPhase(phase)
+  const ines = ['-c', 'user.name=Ines', '-c', 'user.email=ines@example.com']
+  shop.git('-C', 'library', ...ines, 'commit', '--quiet', '--allow-empty', '--message', 'Mine')
+
+  const take = () =>
+    commitPhase(phase, { subject: 'chore: update it' }, { paths: ['library'], agreed: ['library'] })
+  await expect(take()).rejects.toThrow('library has commits that only you have')
+  shop.git('-C', 'library', 'push', '--quiet', 'origin', 'HEAD:refs/heads/mine')
+  expect((await take()).commit).not.toBe(null)
+})
+
 test('conflicts with the base branch are foreseen, then merged for an agent to resolve', async () => {
   const shop = gitProject()
   const phase = phaseOf(shop)

@@ -257,7 +257,7 @@ async function usersFilesAmong(
   const belongs = await belongsFinder(handle)
   return changed
     .filter(path => [null, 'both'].includes(writerOf(path, files.get(path))))
-    .map(path => ({ path, belongs: belongs(path, !committedFiles.has(path)) }))
+    .map(path => ({ path, belongs: belongs(path, committedFiles.get(path)) }))
 }
 
 /** The digest of these files, but for those that `coverOf` finds something for. */

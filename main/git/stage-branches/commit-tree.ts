@@ -1,9 +1,11 @@
+import { join } from 'node:path'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { filesOfTree, indexLine, inOwnIndex } from '../checkout/own-index'
 import { forgetCommitted, uncommittedChanges } from '../checkout/written'
-import { ensureNoRepositories, isUnwanted } from '../commands/add'
+import { ensureNoRepositories, isUnwanted, SUBMODULE_MODE } from '../commands/add'
 import { commit } from '../commands/commit'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { GitError } from '../commands/git-error'
 import { literalPaths } from '../commands/pathspec'
 import { stageFiles } from '../commands/stage-files'
 
@@ -36,7 +38,24 @@ export async function commitTree(
   const files = [...own, ...agreed, ...documents, ...hiddenDocuments].filter(
     path => isInScope(path) && !isLeftOut(path),
   )
+  await ensureFetchable(handle, agreed)
   return files.length ? commitFromFolder(handle, message, [...new Set(files)]) : null
+}
+
+/** Throws when one of these is a submodule with a commit that nobody else has: whoever gets the product couldn't fetch it. */
+async function ensureFetchable(handle: CheckoutHandle, paths: readonly string[]): Promise<void> {
+  if (!paths.length) return
+  const committed = await filesOfTree(handle, 'HEAD')
+  for (const path of paths) {
+    if (!committed.get(path)?.startsWith(SUBMODULE_MODE)) continue
+    const submodule = { ...handle, dir: join(handle.dir, path) }
+    const { code, stdout } = await git(submodule, ['branch', '--remotes', '--contains', 'HEAD'])
+    if (code === 0 && !stdout.trim()) {
+      throw new GitError(
+        `${path} has commits that only you have. Push them from that folder first, or leave it out.`,
+      )
+    }
+  }
 }
 
 /** Gives a test whether a file is one of these paths, or below one. */

@@ -287,9 +287,12 @@ test('the phase under review is approved, and no other', async () => {
     'invalid_state: Phase 1 is the one under review.',
   )
   expect(asked()[0]).toBe(0)
+  t.checkout.write('salaries.txt', 'private')
   t.shell.answers.push(1)
   expect(await on('approve_stage', { stage: 6, continueNext: false })).toMatchObject({ current: 2 })
-  expect(asked()).toEqual([1, expect.stringMatching(/: Phase 1 · Cart\. .+ Its code is merged\.$/)])
+  const question =
+    /: Phase 1 · Cart\. .+ Your changes to 1 file .+ stay in your folder: salaries\.txt\. .+ Its code is merged\.$/
+  expect(asked()).toEqual([1, expect.stringMatching(question)])
   expect(must(await listPhases(t.id)).map(({ status }) => status)).toEqual(['merged', 'pending'])
 })
 

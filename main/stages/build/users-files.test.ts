@@ -2,64 +2,12 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { keepUsersFiles, PRIVATE, publishLibrary } from '../../../test/users-files'
 import { ensureCheckout } from '../../git'
 import { createPhases } from '../../session'
 import { must } from '../../session/for-tests'
-import { type TestStages, testStages } from '../for-tests'
+import { testStages } from '../for-tests'
 import { type Application, startApplication } from '../whole-applications'
-
-/** Stands in all that nobody but the user may have. */
-const PRIVATE = 'nobody else may read this'
-
-/** Puts the user's unfinished work into the folder. Answers how everything lies there, and how to find it elsewhere. */
-async function keepFiles({ checkout, remote }: TestStages) {
-  const { git, write, read } = checkout
-  // Only the library's own people have its newest commit, and one file there isn't committed at all.
-  write('library/notes.txt', PRIVATE)
-  for (const [name, value] of [
-    ['user.name', 'Ines'],
-    ['user.email', 'ines@example.com'],
-  ]) {
-    git('-C', 'library', 'config', name!, value!)
-  }
-  git('-C', 'library', 'add', '--all')
-  git('-C', 'library', 'commit', '--quiet', '--message', PRIVATE)
-  write('library/more.txt', PRIVATE)
-
-  write('README.md', `A shop\n\n${PRIVATE}\n`)
-  write('salaries.txt', `${PRIVATE}\n`)
-  write('deploy_key', `-----BEGIN OPENSSH PRIVATE KEY-----\n${PRIVATE}\n`)
-  write('.vask/identity/draft.txt', `${PRIVATE}\n`)
-  write('prices.txt', `${PRIVATE}, staged\n`)
-  git('add', 'prices.txt')
-  write('prices.txt', `${PRIVATE}, and changed since\n`)
-  write('.git/info/exclude', 'ignored.txt\n')
-  write('ignored.txt', `${PRIVATE}\n`)
-  const files = ['README.md', 'salaries.txt', 'deploy_key', '.vask/identity/draft.txt', 'prices.txt']
-
-  const look = () => ({
-    status: git('status', '--porcelain', '--ignored').split('\n').toSorted(),
-    staged: git('show', ':prices.txt'),
-    library: git('-C', 'library', 'log', '-1', '--format=%H'),
-    texts: [...files, 'ignored.txt', 'library/more.txt'].map(read),
-  })
-  const libraryCommit = look().library
-  /** The commits of all branches and stashes that have any of it. */
-  const leaked = () =>
-    [checkout, remote].flatMap(repository => {
-      const found = repository.git('log', '--all', '-m', '--format=%s', `-S${PRIVATE}`)
-      const linked = repository.git(
-        'log',
-        '--all',
-        '-m',
-        '--format=%s',
-        '--submodule=short',
-        `-G${libraryCommit}`,
-      )
-      return [found, linked].filter(Boolean)
-    })
-  return { look, leaked }
-}
 
 const untilThere = async (isThere: () => boolean) => {
   while (!isThere()) await sleep(50)
@@ -73,16 +21,13 @@ test('what the user never committed stays in their folder, and out of every comm
       phases: [{ number: 1, name: 'Cart', features, weeks: 1, exitCriteria: [], risks: [] }],
     }),
   )
-  t.seed.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', t.remote.path, 'library')
-  t.seed.git('commit', '--quiet', '--message', 'Use the library')
-  t.seed.git('push', '--quiet')
+  publishLibrary(t.remote.path, t.remote.path)
   must({ ...(await ensureCheckout(t.id, `file://${t.remote.path}`, process.env)), data: null } as never)
-  t.checkout.git('-c', 'protocol.file.allow=always', 'submodule', 'update', '--quiet', '--init')
-  const { look, leaked } = await keepFiles(t)
+  const { look, leakedIn } = keepUsersFiles(t.checkout.path, t.remote.path)
   let before = look()
   const isAsBefore = () => {
     expect(look()).toEqual(before)
-    expect(leaked()).toEqual([])
+    expect([t.checkout, t.remote].flatMap(({ path }) => leakedIn(path))).toEqual([])
   }
 
   // The application is killed in the middle of the first task.

@@ -2,6 +2,7 @@
 // the question names.
 
 import { setTimeout as sleep } from 'node:timers/promises'
+import { plural } from '../../../common/amounts'
 import { kindOf } from '../../../common/stage-kinds'
 import { someOf } from '../../../common/texts'
 import type { StageView } from '../../core/bridge/stage-view'
@@ -55,6 +56,8 @@ export interface UpForApproval {
   mark: string
   /** A sentence about commits that people have made themselves, and that are approved as well. Empty: there are none. */
   ownWork: string
+  /** Sentences about the user's own files that nobody has committed: they aren't merged. Empty: there are none. */
+  leftOut: string
   /** A sentence with the open comments. Empty: there are none. */
   objections: string
   /** An agent is still changing it, and the approval ends that work. */
@@ -111,6 +114,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
     ownWork: clip(ownWorkIn(ownCommits)[0]),
+    leftOut: leftOutText(await usersFilesAt(kind, project.id)),
     objections: await objectionsAt(project.id, stage.number),
     stopsWork,
     ...phase,
@@ -118,15 +122,35 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
   })
 }
 
+/** The user's uncommitted files, at the stages whose approval merges the product's code. */
+async function usersFilesAt(kind: StageKind, projectId: string): Promise<string[]> {
+  if (kind === 'testing') {
+    return (
+      driverOf(kind)
+        ?.peek(projectId)
+        ?.usersFiles.map(({ path }) => path) ?? []
+    )
+  }
+  const files = kind === 'implementation' ? await driverOf(kind)?.usersFiles(projectId) : null
+  return files?.ok ? files.data : []
+}
+
+function leftOutText(files: readonly string[]): string {
+  if (!files.length) return ''
+  const names = clip(someOf(files, MOST_NAMED))
+  return `Your changes to ${plural(files.length, 'file')} aren’t part of the product yet, and stay in your folder: ${names}. To add any, approve on the stage’s own screen.`
+}
+
 /** `continueNext`: the next phase begins by itself after the approval. */
 export function approvalQuestion(
   { stage, kind }: StageAt,
-  { projectName, stageName, subject, ownWork, objections, stopsWork }: UpForApproval,
+  { projectName, stageName, subject, ownWork, leftOut, objections, stopsWork }: UpForApproval,
   continueNext = true,
 ): { title: string; detail: string } {
   const sentences = [
     `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.`,
     ownWork,
+    leftOut,
     objections,
     stopsWork ? 'The agent that is changing it stops.' : '',
     consequenceText(kind, continueNext),

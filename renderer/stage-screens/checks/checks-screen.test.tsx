@@ -214,12 +214,12 @@ describe('a finding', () => {
   })
 })
 
-test('files that nobody has committed are named before an approval merges them', async () => {
+test('files that an agent has left unfinished are named before an approval merges them', async () => {
   shows({ ...ready, pending: ['src/half-a-fix.ts', 'notes.txt'] })
   await render(<App />)
-  await expect.element(page.getByText(/^2 files in the checkout aren’t committed/)).toBeVisible()
+  await expect.element(page.getByText(/^2 changed files aren’t part of the product yet/)).toBeVisible()
   await button('Approve Build-result.md').click()
-  const files = page.getByRole('list', { name: 'Files that aren’t committed' })
+  const files = page.getByRole('list', { name: 'Unfinished files' })
   await expect.element(files).toHaveTextContent('src/half-a-fix.tsnotes.txt')
   await expectAccessible()
 })

@@ -103,11 +103,9 @@ function StoppedRun({ state }: { state: Stage07View }) {
 
 /** Why the results wait for an approval, although the stage’s gate is automatic. */
 function heldReason({ checks, stage, pending }: Pick<Stage07View, 'checks' | 'stage' | 'pending'>): string {
-  if (pending.length === 1) {
-    return '1 file in the checkout isn’t committed, and an approval merges it, too: look at the list before you approve.'
-  }
   if (pending.length) {
-    return `${counted(pending.length, 'file')} in the checkout aren’t committed, and an approval merges them, too: look at the list before you approve.`
+    const files = pending.length === 1 ? '1 changed file isn’t' : `${pending.length} changed files aren’t`
+    return `${files} part of the product yet. Approve Build-result.md: it shows them, and you decide.`
   }
 
   const resolved = (['dismissed', 'fixed'] as const).flatMap(resolution => {

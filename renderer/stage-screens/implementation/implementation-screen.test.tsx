@@ -412,9 +412,24 @@ test('of the files that nobody has committed, the user picks those in which they
     'pipeline:stage06-take-files': () => ok(approved),
   })
   await render(<App />)
-  await expect.element(page.getByText('2 files of yours aren’t committed')).toBeVisible()
+  await expect.element(page.getByText('Your changes to 2 files aren’t part of the product yet')).toBeVisible()
   await page.getByRole('checkbox', { name: 'pay.js' }).click()
   await expectAccessible()
-  await button('Take 1 file along').click()
+  await button('Continue with the ticked files').click()
   expect(callsOf('pipeline:stage06-take-files')).toEqual([[expect.any(String), ['pay.js']]])
+})
+
+test('a phase isn’t merged as long as a ticked file of the user’s waits to be added', async () => {
+  shows(review)
+  answer({
+    'pipeline:stage06-users-files': () => ok(['pay.js', 'salaries.txt']),
+    'pipeline:stage06-refresh-checks': () => ok(review),
+  })
+  await render(<App />)
+  await button(/^Approve phase/).click()
+  const dialog = page.getByRole('dialog')
+  await expect.element(dialog.getByText('Merge and approve')).toBeEnabled()
+  await dialog.getByRole('checkbox', { name: 'pay.js' }).click()
+  await expect.element(dialog.getByText('Merge and approve')).toBeDisabled()
+  await expect.element(dialog.getByRole('button', { name: 'Add to this phase' })).toBeEnabled()
 })

@@ -1,10 +1,11 @@
 /** The notices over the panes of stage 06: fixes that a later stage wants, and whatever keeps the work from going on. */
 import { Pause } from 'lucide-react'
+import { useState } from 'react'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { interruptionReason, ReturnedBanner, useNeighbours } from '../common'
-import { UsersFiles } from './approval/users-files'
+import { TakeFiles } from './approval/take-files'
 import type { LoadedStage06 } from './use-stage06'
 import { currentPhase } from './words'
 
@@ -18,13 +19,19 @@ interface Notices06Props {
 export const Notices06 = ({ handle, onReport, deploys }: Notices06Props) => {
   const { state } = handle
   const { report, working, gitError, interrupted, error } = state
+  const [tickedFiles, setTickedFiles] = useState<readonly string[]>([])
   return (
     <>
       <Returned state={state} />
       {state.asksForFiles && !working && (
-        <UsersFiles handle={handle}>
-          Tick those in which you have mended something. “Continue” leaves all of them out.
-        </UsersFiles>
+        <TakeFiles
+          handle={handle}
+          ticked={tickedFiles}
+          onTick={setTickedFiles}
+          label="Continue with the ticked files"
+        >
+          Tick those in which you have mended something. “Continue” at the top leaves all of them out.
+        </TakeFiles>
       )}
       {report && report.problems.length > 0 && !working?.fixing && (
         <InlineAlert

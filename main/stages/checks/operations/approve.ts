@@ -22,13 +22,14 @@ import { type Answer, refuse } from './control'
 
 /**
  * `mark` tells what the user was shown. The approval is refused when that has changed since. `belonging` are those of their
- * uncommitted files that belong to the product. Without it, what they have said before counts.
+ * uncommitted files that belong to the product: only the stage's own screen has ticks for them. An approval from anywhere else
+ * merges none.
  */
 export const approve = (
   projectId: string,
   note: string | null,
   mark: unknown,
-  belonging?: readonly string[],
+  belonging: readonly string[] = [],
 ): Answer =>
   store.use(projectId, async record => {
     if (isBusy(record)) return fail('busy', 'Wait for the checks and fixes to finish.')
@@ -82,10 +83,10 @@ const OTHER_FILES =
 async function takeChoice(
   record: Stage07Memory,
   run: Run,
-  belonging: readonly string[] | undefined,
+  belonging: readonly string[],
 ): Promise<Result<unknown>> {
   const from = checkedCode(record)
-  if (!record.checkout || !from || !Array.isArray(belonging) || !record.usersFiles.length) return ok(null)
+  if (!record.checkout || !from || !record.usersFiles.length) return ok(null)
   const current = await currentCode(targetOf(record))
   if (current.code !== from || !isDeepStrictEqual(current.users, record.usersFiles)) {
     noteCode(record, current)

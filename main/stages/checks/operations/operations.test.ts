@@ -139,7 +139,7 @@ test('what nobody has committed is merged only by who was shown it', async () =>
   const record = await t.run(NEW_RUN)
   expect([record.error, record.stage.status, record.pending]).toEqual([null, 'needs_review', ['check.js']])
   // As if the file had come to light only now.
-  record.pending = []
+  Object.assign(record, { pending: [], usersFiles: [] })
   const before = must(await stage07.state(t.id))
   expect(before).toMatchObject({ phase: 'ready', pending: [] })
   expect(await stage07.approve(t.id, null, before.approves?.mark)).toMatchObject({ ok: false })
@@ -150,7 +150,7 @@ test('what nobody has committed is merged only by who was shown it', async () =>
   })
   // Whatever else happens in the project, these are still the files that were shown.
   expect(must(await stage07.state(t.id, true)).approves).toEqual(shown.approves)
-  expect(must(await stage07.approve(t.id, null, shown.approves?.mark)).phase).toBe('approved')
+  expect(must(await stage07.approve(t.id, null, shown.approves?.mark, ['check.js'])).phase).toBe('approved')
   await vi.waitFor(() => expect(t.remote.at('main', 'check.js')).toContain('Mine'))
 })
 
@@ -174,6 +174,17 @@ test('of the user’s own files, those are merged that they have ticked', async 
   expect(t.remote.git('log', '--all', '--format=%h', '--', 'salaries.txt')).toBe('')
 })
 
+test('whoever approves elsewhere merges nothing of the user’s, since only the screen asks for it', async () => {
+  const t = await testShop()
+  t.checkout.write('check.js', '// Mine\n')
+  await t.run(NEW_RUN)
+  const { approves } = must(await stage07.state(t.id))
+  expect(must(await stage07.approveShown(t.id, approves!.mark)).phase).toBe('approved')
+  await vi.waitFor(() => expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('satisfied'))
+  expect(t.remote.git('log', '--all', '--format=%h', '-SMine')).toBe('')
+  expect(t.checkout.status()).toBe(' M check.js')
+})
+
 test('a secret’s value in what nobody has committed isn’t merged', async () => {
   const t = await testShop()
   const value = 'sk_live_51H8x9Qz'
@@ -186,6 +197,9 @@ test('a secret’s value in what nobody has committed isn’t merged', async () 
     return view
   })
   const message = expect.stringMatching(/^check\.js:1 has the value of STRIPE_KEY\. /)
-  expect(await stage07.approve(t.id, null, approves?.mark)).toMatchObject({ ok: false, error: { message } })
+  expect(await stage07.approve(t.id, null, approves?.mark, ['check.js'])).toMatchObject({
+    ok: false,
+    error: { message },
+  })
   expect(t.checkout.status()).toContain(' M check.js')
 })

@@ -5,8 +5,8 @@ import { standingOf } from '../../../../common/finding-rules'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage07View } from '../../../../main/stages/checks/records'
 import { counted, pad2 } from '../../../ui/format'
-import { Checkbox, Icon, InlineAlert } from '../../../ui/kit'
-import { ApprovalDialog, useNeighbours } from '../../common'
+import { Icon, InlineAlert } from '../../../ui/kit'
+import { ApprovalDialog, UsersFiles, useNeighbours } from '../../common'
 import type { LoadedStage07 } from '../use-stage07'
 import { gateLines } from '../words'
 import styles from './dialogs.module.css'
@@ -52,60 +52,27 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
         </InlineAlert>
       )}
       <Pending files={state.pending.filter(path => !usersPaths.includes(path))} />
-      <UsersFiles files={usersPaths} belonging={belonging} onChange={setBelonging} />
+      <UsersFiles files={usersPaths} ticked={belonging} onChange={setBelonging}>
+        The checks have run with them. Those that are ticked go into the product. The others stay in your
+        folder, and nobody else gets them.
+      </UsersFiles>
     </ApprovalDialog>
   )
 }
 
-interface UsersFilesProps {
-  files: readonly string[]
-  /** Those of the files that are merged. */
-  belonging: readonly string[]
-  onChange: (belonging: string[]) => void
-}
-
-/** Asks which of the files that the user has changed and not committed belong to the product. */
-function UsersFiles({ files, belonging, onChange }: UsersFilesProps) {
-  if (!files.length) return null
-  return (
-    <InlineAlert
-      tone="warning"
-      title={`${counted(files.length, 'file')} of yours ${files.length === 1 ? 'isn’t' : 'aren’t'} committed`}
-    >
-      The checks have seen them. Tick those that belong to the product: they are merged. The others stay in
-      your folder.
-      <ul aria-label="Your files that aren’t committed" className={styles.pending}>
-        {files.map(file => (
-          <li key={file}>
-            <Checkbox
-              label={<code>{file}</code>}
-              checked={belonging.includes(file)}
-              onChange={event =>
-                onChange(
-                  event.target.checked ? [...belonging, file] : belonging.filter(other => other !== file),
-                )
-              }
-            />
-          </li>
-        ))}
-      </ul>
-    </InlineAlert>
-  )
-}
-
-/** Warns of files that nobody has committed. They may belong to a fix that was stopped halfway. */
+/** Warns of what an agent has left in the folder, as half of a fix that was stopped. */
 function Pending({ files }: { files: readonly string[] }) {
   if (!files.length) return null
   return (
-    <InlineAlert tone="warning" title={`Merges ${counted(files.length, 'file')} that nobody has committed`}>
-      <ul aria-label="Files that aren’t committed" className={styles.pending}>
+    <InlineAlert tone="warning" title={`Adds ${counted(files.length, 'file')} that an agent hasn’t finished`}>
+      <ul aria-label="Unfinished files" className={styles.pending}>
         {files.map(file => (
           <li key={file}>
             <code>{file}</code>
           </li>
         ))}
       </ul>
-      Close this and commit, move or undo what doesn’t belong to the product.
+      Its work was stopped. Close this, and undo or delete what doesn’t belong to the product.
     </InlineAlert>
   )
 }

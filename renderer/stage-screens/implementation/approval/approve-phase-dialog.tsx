@@ -1,6 +1,6 @@
 /** Approves the phase under review, which merges it; or the stage, when every phase is merged. */
 import { ExternalLink, GitMerge } from 'lucide-react'
-import { useEffect, useEffectEvent, useId } from 'react'
+import { useEffect, useEffectEvent, useId, useState } from 'react'
 import type { PhaseView, Stage06View } from '../../../../main/stages/build/phases/records'
 import { useRemembered } from '../../../ui/data'
 import { counted, OS, pad2 } from '../../../ui/format'
@@ -10,7 +10,7 @@ import { ChecksLine } from '../report/checks-line'
 import type { LoadedStage06 } from '../use-stage06'
 import { countDone, phaseTitle } from '../words'
 import styles from './approval.module.css'
-import { UsersFiles } from './users-files'
+import { TakeFiles } from './take-files'
 
 interface ApprovePhaseDialogProps {
   handle: LoadedStage06
@@ -35,6 +35,14 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
   const lacksGreenChecks = checks?.unread || /pending|failure/.test(checks?.state ?? '')
   const isHeldUp = !isMerged && state.settings.requireGreenChecks && lacksGreenChecks
 
+  /** Those of the user's own files that they are about to add. The phase then has to be checked and looked at once more. */
+  const [tickedFiles, setTickedFiles] = useState<readonly string[]>([])
+
+  function disabledReason(): string | undefined {
+    if (tickedFiles.length) return 'Add the ticked files first, or take the ticks away.'
+    return isHeldUp && checks?.unread ? CHECKS_UNREAD : undefined
+  }
+
   const refreshOnOpen = useEffectEvent(() => {
     if (phase.pullRequest && !isMerged) void handle.refreshChecks()
   })
@@ -56,18 +64,18 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
       subtitle={subtitleOf(state, phase, isLast)}
       labels={buttonLabels()}
       icon={GitMerge}
-      disabled={isHeldUp}
-      disabledReason={isHeldUp && checks?.unread ? CHECKS_UNREAD : undefined}
+      disabled={isHeldUp || tickedFiles.length > 0}
+      disabledReason={disabledReason()}
       approve={(note, mark) => handle.approvePhase({ phase: phase.number, note, continueNext }, mark)}
       placeholder={isMerged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
       onClose={onClose}
     >
       {!isMerged && <PhaseSummary handle={handle} phase={phase} />}
       {!isMerged && (
-        <UsersFiles handle={handle}>
-          They stay in your folder, and out of this phase. Tick what the product needs: the agent may have
-          built on it.
-        </UsersFiles>
+        <TakeFiles handle={handle} ticked={tickedFiles} onTick={setTickedFiles} label="Add to this phase">
+          They stay in your folder, and nobody else gets them. Tick those that the product needs: the agent
+          may have built on them.
+        </TakeFiles>
       )}
       {!isMerged && phase.exitCriteria.length > 0 && (
         <section>
