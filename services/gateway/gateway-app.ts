@@ -1,6 +1,7 @@
 // The gateway to AI models. It has none of its own: an operator may name one server that has, and what agents ask is
 // passed on there in a stream, with the operator's key in place of the person's.
 
+import { ReadableStream as NodeStream } from 'node:stream/web'
 import { type Context, Hono } from 'hono'
 import { holderOfKey } from '../accounts/gateway-keys'
 import type { House } from '../house'
@@ -82,7 +83,8 @@ async function passOn(c: Context, models: ModelServer, path: string): Promise<Re
 
   if (answer.ok) {
     const headers = [...pick(answer.headers, ANSWER_HEADERS), UNBUFFERED]
-    return new Response(answer.body, { status: answer.status, headers })
+    const body = answer.body && NodeStream.from(untilHungUp(answer.body, c.req.raw.signal))
+    return new Response(body as ReadableStream | null, { status: answer.status, headers })
   }
 
   const failure = await answer.json().catch(() => null)
@@ -98,6 +100,15 @@ async function passOn(c: Context, models: ModelServer, path: string): Promise<Re
     message ?? `The server with the AI models answered ${answer.status}.`,
     details,
   )
+}
+
+/** Passes on what a model says. When its client hangs up, as with an agent that is stopped, that is no failure of the server. */
+async function* untilHungUp(answer: AsyncIterable<Uint8Array>, signal: AbortSignal) {
+  try {
+    yield* answer
+  } catch (error) {
+    if (!signal.aborted) throw error
+  }
 }
 
 /** The models of a server that has only the usual list. All of them are taken to be able to use tools. */

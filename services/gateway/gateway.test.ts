@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { bearer, PASSWORD, send, testServices } from '../for-tests/server'
 
@@ -73,9 +74,12 @@ test('a request goes to the operator’s server with the operator’s key, and i
     },
   ])
   expect(JSON.stringify(asked)).not.toMatch(`${key}|private`)
-  // Whoever stops listening stops the model too.
+  // Whoever stops listening stops the model too. That is nothing for the server's log.
+  const log = vi.spyOn(console, 'error')
   ending.abort()
   await vi.waitFor(() => expect(answering[0]?.destroyed).toBe(true))
+  await wait(100)
+  expect(log.mock.calls).toEqual([])
 
   expect((await send('POST', `${base}/v1/files`, {}, auth)).status).toBe(404)
   const list = await fetch(`${base}/v1/models-list`, { headers: auth })

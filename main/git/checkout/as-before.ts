@@ -28,8 +28,9 @@ import {
  */
 const guardedRepositories = new Map<string, NodeJS.Timeout>()
 
-/** Each sign gives the mark's file a new time, by which the next start knows when this process has ended. */
 const SIGN_OF_LIFE_MS = 1000
+/** Each sign of life gives this file a new time, by which the next start knows when this process has ended. */
+const signFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'alive')
 
 function endGuard({ gitDir }: CheckoutHandle): void {
   clearInterval(guardedRepositories.get(gitDir))
@@ -61,8 +62,9 @@ export async function saveFolderState(
   await must(handle, ['update-ref', GUARD_REF, entry])
   await copyUnversioned(handle)
   await mkdir(dirname(markFile(handle)), { recursive: true })
+  replaceFile(signFile(handle), '')
   replaceFile(markFile(handle), entry)
-  const giveSign = () => void utimes(markFile(handle), new Date(), new Date()).catch(() => {})
+  const giveSign = () => void utimes(signFile(handle), new Date(), new Date()).catch(() => {})
   guardedRepositories.set(handle.gitDir, setInterval(giveSign, SIGN_OF_LIFE_MS).unref())
   return true
 }
@@ -75,6 +77,7 @@ export async function discardFolderState(handle: CheckoutHandle): Promise<void> 
   endGuard(handle)
   await bringBackUnversioned(handle)
   await rm(markFile(handle), { force: true })
+  await rm(signFile(handle), { force: true })
   await git(handle, ['update-ref', '-d', GUARD_REF])
 }
 
@@ -91,12 +94,12 @@ export async function usersFilesBefore(handle: CheckoutHandle): Promise<string[]
 /** Stashes what a killed process has left. When that fails, the next job tries again. */
 export async function recoverFolderState(handle: CheckoutHandle): Promise<void> {
   if (guardedRepositories.has(handle.gitDir)) return
-  const mark = await stat(markFile(handle)).catch(() => null)
-  if (!mark) return
-  // What was written later is no work of the program, which has ended with the application.
+  const lastSign = await stat(signFile(handle)).catch(() => null)
+  // What was written later is no work of the program, which has ended with the application. Earlier versions gave no signs: after
+  // an update in the middle of the work, all that has changed counts as the program's.
   const isOlder = (path: string) => {
     const file = lstatSync(join(handle.dir, path), { throwIfNoEntry: false })
-    return !file || file.mtimeMs <= mark.mtimeMs + SIGN_OF_LIFE_MS
+    return !file || !lastSign || file.mtimeMs <= lastSign.mtimeMs + SIGN_OF_LIFE_MS
   }
   await stashChangedWork(handle, isOlder).catch(() => {})
 }
