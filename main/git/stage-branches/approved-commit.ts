@@ -69,18 +69,21 @@ export async function noteSeen(
 /** Approved commits with the ends of base branches that have them. It never changes, and git may have to read long for it. */
 const merged = new Set<string>()
 
-/** Whether the approved base branch, which ends with `tip`, still lacks the commit that an approval has named. */
+/**
+ * Whether the approved base branch, which ends with `tip`, still lacks this commit. Where no approval has named it
+ * (`isNamed`), it counts as approved only as long as the stage has no later merge.
+ */
 export async function isToBeMerged(
   handle: CheckoutHandle,
   target: Target,
-  named: string,
+  commit: string,
   tip: string | null,
+  { isNamed = Boolean(target.stage.gate.commits) } = {},
 ): Promise<boolean> {
   if (!tip) return true
-  const pair = [target.stage.number, named, tip].join()
+  const pair = [target.stage.number, commit, tip].join()
   if (merged.has(pair)) return false
-  const landing = await landed(handle, target, named, tip)
+  const landing = await landed(handle, target, commit, tip)
   if (landing === 'merged') merged.add(pair)
-  // Without a name, a later merge may be the approved one.
-  return landing !== 'merged' && !(landing === 'replaced' && !target.stage.gate.commits)
+  return landing !== 'merged' && (isNamed || landing !== 'replaced')
 }

@@ -48,7 +48,9 @@ export async function bringStage(
   if (!named && !local && !remote) return null
   if (named) await noteSeen(handle, target, branch, named)
   const tip = await approvedTip(handle, base)
-  const work = named && (await isToBeMerged(handle, target, named, tip)) ? named : null
+  // A commit that was given is known to be approved, also when clocks say that it is older than the stage's last merge.
+  const options = given ? { isNamed: true } : {}
+  const work = named && (await isToBeMerged(handle, target, named, tip, options)) ? named : null
   if (work && code && (await codeOf(handle, target, work)) !== code) {
     throw new GitError(
       `${branch} isn’t what was approved anymore. Look at it, then retry to merge it as it is.`,

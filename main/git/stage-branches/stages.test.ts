@@ -1,6 +1,6 @@
 import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { lockedGit } from '../checkout/queue'
 import { push } from '../commands/push'
 import { gitProject } from '../for-tests'
@@ -162,6 +162,23 @@ const [, commit, ref] = lines()[0].split(' ')
 execFileSync('git', ['update-ref', 'refs/heads/review/1', commit])
 say('ok ' + ref, 'option refname refs/heads/review/1', 'option new-oid ' + commit)
 `
+
+test('an approved commit is merged though a clock says that it is older than the stage’s last merge', async () => {
+  const shop = gitProject()
+  const build = shop.stage(6)
+  const branch = await enterStage(build)
+  shop.make('sql.js', 'safe\n')
+  await commitStage(build, { subject: 'fix: sql' })
+  await mergeStage(build, { commit: shop.git('rev-parse', 'HEAD') })
+  expect(shop.remote.at('main', 'sql.js')).toBe('safe')
+
+  shop.git('switch', '--quiet', branch)
+  vi.stubEnv('GIT_COMMITTER_DATE', '2020-01-07T09:00:00Z')
+  shop.commit('redirect.js', 'safe\n')
+  vi.unstubAllEnvs()
+  await mergeStage(build, { commit: shop.git('rev-parse', 'HEAD') })
+  expect(shop.remote.at('main', 'redirect.js')).toBe('safe')
+})
 
 test('what the remote has put on another branch isn’t called pushed', async () => {
   const shop = gitProject()
