@@ -1,5 +1,14 @@
 import { expect, test, vi } from 'vitest'
-import { createBacklogItem, startIteration } from '../../session'
+import {
+  approveStage,
+  createArtifactVersion,
+  createBacklogItem,
+  getArtifactContent,
+  listIterations,
+  patchRun,
+  startIteration,
+  startRun,
+} from '../../session'
 import { must } from '../../session/for-tests'
 import { testStages } from '../for-tests'
 import { registerDefinitionStages, stage01, stage02 } from '.'
@@ -93,10 +102,16 @@ test('an iteration adds to what is live, and may still change the SPEC', async (
   })
 })
 
-test('after an iteration that was given up, nothing is live: its features are still to be built', async () => {
+/** A project whose SPEC is approved. */
+async function specified() {
   const content = JSON.stringify(pipeline(['premise', 'features', 'implementation']))
   const t = await testStages({ pipelineFile: { content } })
   registerDefinitionStages()
+  t.planTurn(/vask:start/, [{ write: '.vask/specs/SPEC.md', content: '# One\n' }])
+  must(await stage01.start(t.id))
+  await vi.waitFor(() => expect(stage01.peek(t.id)?.working).toBe(null), { interval: 20 })
+  must(await stage01.approve(t.id, stage01.peek(t.id)?.approves?.mark ?? ''))
+
   const generate = async (names: string[]) => {
     t.planTurn(/8 to 20 features/, [
       { write: '.vask/specs/features.json', content: JSON.stringify(names.map(name => ({ name }))) },
@@ -104,10 +119,35 @@ test('after an iteration that was given up, nothing is live: its features are st
     must(await stage02.generate(t.id, { prioritization: 'MoSCoW', targetRelease: '', instructions: '' }))
     await vi.waitFor(() => expect(stage02.peek(t.id)?.working).toBe(null), { interval: 20 })
   }
-  t.planTurn(/vask:start/, [{ write: '.vask/specs/SPEC.md', content: '# One\n' }])
-  must(await stage01.start(t.id))
-  await vi.waitFor(() => expect(stage01.peek(t.id)?.working).toBe(null), { interval: 20 })
-  must(await stage01.approve(t.id, stage01.peek(t.id)?.approves?.mark ?? ''))
+  return { t, generate }
+}
+
+test('the features of a document that somebody has uploaded are chosen, whatever is ticked in the list', async () => {
+  const { t, generate } = await specified()
+  await generate(['Sales', 'Refunds'])
+  const { product, preview } = stage02.peek(t.id)!
+  const content = preview!.replaceAll('Refunds', 'Vouchers')
+  must(await createArtifactVersion(product!.id, { producedByRunId: null, content, note: null }))
+  must(await stage02.state(t.id))
+  must(await stage02.approve(t.id, stage02.peek(t.id)?.approves?.mark ?? ''))
+  const [iteration] = must(await listIterations(t.id))
+  expect(iteration?.features.map(({ id, name }) => [id, name])).toEqual([
+    ['sales', 'Sales'],
+    ['vouchers', 'Vouchers'],
+  ])
+  stage02.forget(t.id)
+  const { features, uploaded } = must(await stage02.state(t.id))
+  expect(features.map(({ id, included }) => [id, included])).toEqual([
+    ['sales', true],
+    ['refunds', false],
+    ['vouchers', true],
+  ])
+  expect(uploaded).toBe(true)
+  expect(must(await getArtifactContent(product!.id))).toBe(content)
+})
+
+test('after an iteration that was given up, nothing is live: its features are still to be built', async () => {
+  const { t, generate } = await specified()
   await generate(['Sales'])
   must(await stage02.approve(t.id, stage02.peek(t.id)?.approves?.mark ?? ''))
 
@@ -117,4 +157,30 @@ test('after an iteration that was given up, nothing is live: its features are st
   expect(t.turns().at(-1)?.prompt).toContain('"featureId": "sales"')
   expect(t.turns().at(-1)?.prompt).not.toContain('already live')
   expect(stage02.peek(t.id)?.features.map(({ id }) => id)).toEqual(['sales'])
+})
+
+test('a live feature that an iteration has changed stays in its list when that is made anew after the release', async () => {
+  const { t, generate } = await specified()
+  await generate(['Sales'])
+  must(await stage02.approve(t.id, stage02.peek(t.id)?.approves?.mark ?? ''))
+  await t.approve('implementation')
+  const changed = { featureId: 'sales', name: 'Sales', description: 'Online', included: true }
+  const run = must(await startRun(t.id, 2, { trigger: 'user' }))
+  must(await patchRun(run.id, { status: 'needs_review' }))
+  must(await approveStage(t.id, 2, { featureSelection: [{ ...changed, movedToBacklog: false }] }))
+  must(await startIteration(t.id))
+  must(await stage02.state(t.id))
+
+  t.planTurn(/iteration 2 adds/, [
+    {
+      write: '.vask/specs/features.json',
+      content: JSON.stringify([{ name: 'Sales', description: 'Online' }]),
+    },
+  ])
+  must(await stage02.generate(t.id, { prioritization: 'MoSCoW', targetRelease: '', instructions: '' }))
+  await vi.waitFor(() => expect(stage02.peek(t.id)?.working).toBe(null), { interval: 20 })
+  must(await stage02.approve(t.id, stage02.peek(t.id)?.approves?.mark ?? ''))
+  await t.approve('implementation')
+  must(await startRun(t.id, 2, { trigger: 'user' }))
+  expect(must(await stage02.state(t.id)).features.map(({ id }) => id)).toEqual(['sales'])
 })

@@ -8,7 +8,7 @@ import { AGENT_PRODUCT, type AgentTurnResult, FILE_TOOLS } from '../../../agents
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
-import { getFeatureInputs, listIterations } from '../../../session'
+import { getArtifactContent, getFeatureInputs, listIterations } from '../../../session'
 import type { FeatureChoice, Run, RunInputs } from '../../../session/records'
 import { commitDecisions } from '../../common/decisions'
 import { digestOf, fileOf, readDocument, stampOf, uploadDocument } from '../../common/documents'
@@ -44,6 +44,7 @@ import {
   view,
   waits,
 } from './memory'
+import { decisionsIn } from './own-document'
 import { FEATURES_FILE, featuresProtocol, generatePrompt } from './prompts'
 
 export const store: StageStore<'features', Stage02Memory> = stageStore<'features', Stage02Memory>({
@@ -241,6 +242,38 @@ export function productFiles(
 }
 
 /**
+ * The text of a version that somebody has uploaded: that version is the one that is approved, so it must be the one
+ * that is merged. Undefined: the newest version is the stage's own.
+ */
+export async function uploadedText({ product, savedChecksum }: Stage02Memory): Promise<string | undefined> {
+  if (!product || product.checksum === savedChecksum) return undefined
+  const uploaded = await getArtifactContent(product.id)
+  if (!uploaded.ok) throw new Error(uploaded.error.message)
+  return uploaded.data
+}
+
+/** Has the list follow the document that somebody has uploaded, if there is one. */
+async function followUploaded(record: Stage02Memory, run: Run): Promise<void> {
+  const text = await uploadedText(record)
+  if (text === undefined || !record.product) return
+  const builtIds = [...record.shipped, ...record.built].map(({ id }) => id)
+  const decisions = decisionsIn(text, rowsOf(record), builtIds)
+  if (!decisions.length) return
+
+  store.log(
+    record,
+    run,
+    decisions.map(decision => line.event({ type: 'decision', decision })),
+  )
+  // The list has nothing that is still to be saved: their document stays the newest.
+  const { id: artifactId, currentVersion: version } = record.product
+  const sha256 = digestOf(productOf(record) ?? '')
+  store.log(record, run, [
+    line.event({ type: 'artifact', file: docName(record), artifactId, version, sha256 }),
+  ])
+}
+
+/**
  * Uploads the features document, unless it was already uploaded as it is now. `note` says in the list of versions what
  * is new.
  */
@@ -248,7 +281,7 @@ export async function saveProduct(record: Stage02Memory, run: Run, note: string)
   const content = productOf(record)
   if (content === null) return
   const sha256 = digestOf(content)
-  if (record.product && record.savedChecksum === sha256) return
+  if (record.product && record.savedChecksum === sha256) return followUploaded(record, run)
 
   const file = docName(record)
   // An earlier attempt may have uploaded it, and failed before it could write that into the log.

@@ -141,8 +141,12 @@ export const iterationOf = ({ project, stage }: StageRecord): number | null =>
 /** The items of the backlog that the run was given. */
 export const backlogOf = (run: Run | null): BacklogItem[] => run?.inputs?.backlog ?? []
 
+/**
+ * Ids that the list can't have. Once the iteration is released, the backlog that a new run is given lacks the features that came
+ * back with it: they stay in the list, so earlier runs count as well.
+ */
 export const reservedIdsOf = (record: Stage02Memory): ReadonlySet<string> =>
-  reservedIds([...record.shipped, ...record.built], backlogOf(newestRun(record)))
+  reservedIds([...record.shipped, ...record.built], record.runs.flatMap(backlogOf))
 
 /** The feature list as it stands now, with the user's edits. */
 export function rowsOf(record: Stage02Memory): DecidedFeature[] {

@@ -6,7 +6,6 @@ import { fail, ok, type Result } from '../../../core/result'
 import { commitFiles } from '../../../git'
 import { assertToolsReady } from '../../../integrations'
 import { ownVersions, type StageDriver } from '../../../pipeline'
-import { getArtifactContent } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
 import { approve, notUpForApproval } from '../../common/approval'
 import { type Curation, commitDecisions, recordDecision } from '../../common/decisions'
@@ -16,7 +15,7 @@ import { interruptionOf, stoppedBeforeReview } from '../../common/runs'
 import { whySentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { idOf, uniqueId } from '../../common/text'
-import { driver, productFiles, saveProduct, selectionOf, store } from './driver'
+import { driver, productFiles, saveProduct, selectionOf, store, uploadedText } from './driver'
 import { cleanDecision } from './fields'
 import { type AcceptedDecision, describeDecisions } from './list'
 import { docName, inputsOf, phaseOf, rowsOf, type Stage02Memory } from './memory'
@@ -171,24 +170,13 @@ async function approvalOf(record: Stage02Memory, run: Run): Promise<Result<Appro
     const version = `${docName(record)} v${record.product?.currentVersion ?? 1}`
     const scope = `${includedCount} of ${features.length} features`
     const subject = `docs(stage-${pad2(record.stage.number)}): ${version} for approval (${scope})`
-    const files = productFiles(record, await approvedText(record))
+    const files = productFiles(record, await uploadedText(record))
     await commitFiles(targetOf(record), { subject, run }, files, { isGenerated: true })
   }
   return ok({
     artifactVersions: ownVersions(record.stage.number, [record.product]),
     featureSelection: selectionOf(record),
   })
-}
-
-/**
- * The text of a version that somebody has uploaded: that version is the one that is approved, so it must be the one
- * that is merged. Undefined: the newest version is the stage's own.
- */
-async function approvedText(record: Stage02Memory): Promise<string | undefined> {
-  if (!record.product || record.product.checksum === record.savedChecksum) return undefined
-  const uploaded = await getArtifactContent(record.product.id)
-  if (!uploaded.ok) throw new Error(uploaded.error.message)
-  return uploaded.data
 }
 
 /** Begins the stage without a click, when its turn has come or a later stage has sent the work back. */

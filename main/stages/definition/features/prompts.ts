@@ -84,7 +84,7 @@ export function generatePrompt(generation: Generation): string {
     `Rules:\n${rulesFor(laterIteration, generation).join('\n')}`,
     inputs.instructions && `Instructions from the user for this run:\n${inputs.instructions.trim()}`,
     backlog.length > 0 && backlogBlock(backlog, [...shipped, ...built], laterIteration),
-    current && currentBlock(current),
+    current && currentBlock(current, [...shipped, ...built]),
     // Without a list or a live product, there is nothing that feedback could be about.
     (current || laterIteration !== null) && feedback && `Feedback from the user for this run:\n${feedback}`,
   ]
@@ -190,7 +190,8 @@ function backlogBlock(
   ].join('\n')
 }
 
-function currentBlock(current: readonly DecidedFeature[]): string {
+function currentBlock(current: readonly DecidedFeature[], existing: readonly ShippedFeature[]): string {
+  const hasChange = current.some(({ id }) => existing.some(feature => feature.id === id))
   const list = current.map(row => ({
     ...row,
     userAdded: row.added || undefined,
@@ -200,6 +201,11 @@ function currentBlock(current: readonly DecidedFeature[]): string {
     'This is a regeneration. The current list, as the user curated it:',
     fence('current', JSON.stringify(list, CURRENT_FIELDS, 2)),
     '- Keep the ids of features that still exist; give new features new ids.',
+    ...(hasChange
+      ? [
+          '- Where an earlier iteration has built a feature with the same id, this list says what it has become or is to become: keep it in the list.',
+        ]
+      : []),
     '- "userAdded" features were added by the user and "userEdited" ones were edited by the user: keep their values unless the feedback asks otherwise.',
     '- "included": false means the user moved the feature to the backlog. Keep it in the list; the app keeps the user’s include/exclude choices.',
   ].join('\n')
