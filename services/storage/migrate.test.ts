@@ -109,7 +109,7 @@ test('what iterations without a release were to bring comes back to the backlog,
 test('what was built and released under one list of features is known by its lists', async () => {
   const spec = { kind: 'loop', stages: STANDARD, loop: { reentryStageId: 'features', phases: [] } }
   const pipelineFile = { content: JSON.stringify({ apiVersion: 'plovin/v1', spec }) }
-  const { house, builder, path, finish, review, approve } = await testProject({ pipelineFile })
+  const { house, builder, path, finish, review, approve, clock } = await testProject({ pipelineFile })
   const featureSelection = ['cart', 'late'].map(featureId => ({
     featureId,
     included: true,
@@ -132,11 +132,17 @@ test('what was built and released under one list of features is known by its lis
   await builder('PATCH', `/deployments/${release.id}`, { result: 'succeeded' })
   await house.db.updateTable('deployments').set({ environment: 'production' }).execute()
 
-  // As the version before had it: the second feature was chosen behind the build.
-  const features = featureSelection.map(({ featureId: id, name, description }) => ({
+  clock.now = new Date(clock.now.getTime() + 60_000)
+  await review(2)
+  await approve(2, {
+    featureSelection: featureSelection.map(choice => ({ ...choice, description: 'Later' })),
+  })
+
+  // As the version before had it: the second feature was chosen behind the build, and both were changed after the release.
+  const features = featureSelection.map(({ featureId: id, name }) => ({
     id,
     name,
-    description,
+    description: 'Later',
     ...(id === 'late' && { missedBy: 'run_1' }),
   }))
   await house.db
@@ -155,7 +161,7 @@ test('what was built and released under one list of features is known by its lis
     .select('live_features')
     .where('id', '=', release.id)
     .executeTakeFirstOrThrow()
-  expect(Object.values(JSON.parse(live_features ?? ''))).toMatchObject([[{ id: 'cart' }]])
+  expect(Object.values(JSON.parse(live_features ?? ''))).toMatchObject([[{ id: 'cart', description: '' }]])
 
   await review(2)
   await approve(2, {

@@ -2,7 +2,7 @@
 // station has a list of its own now, and a phase knows its features by their ids. What was built and released so far is
 // taken from the marks.
 
-import type { ListedFeature } from '../../../main/session/records'
+import type { FeatureChoice, ListedFeature } from '../../../main/session/records'
 import type { Migration, Tx } from '../records'
 
 /** As the column of an iteration had it. */
@@ -48,6 +48,12 @@ async function fillIteration(
   const withoutMark = ({ missedBy: _, ...feature }: MarkedFeature): ListedFeature => feature
   const chosen = marked.map(withoutMark)
   const inBuild = marked.filter(({ missedBy }) => !missedBy).map(withoutMark)
+  // Only late features had a mark, and none that was changed late. What approvals said before the work tells what was built.
+  const builtAt = await newestRunOf(tx, { project_id, number, kind: 'implementation' })
+  const planOf = (before: string | null) =>
+    newestRunOf(tx, { project_id, number, kind: 'phase_breakdown', before })
+  const planned = await asApproved(tx, { project_id, number }, inBuild, (await planOf(null)) ?? builtAt)
+  const built = await asApproved(tx, { project_id, number }, inBuild, (await planOf(builtAt)) ?? builtAt)
 
   const phases = await tx
     .selectFrom('phases')
@@ -58,7 +64,8 @@ async function fillIteration(
     .execute()
   const featuresOf = (phase: { features: string }) => {
     const names: string[] = JSON.parse(phase.features)
-    return chosen.filter(({ name }) => names.includes(name))
+    const asPlanned = chosen.map(feature => planned.find(({ id }) => id === feature.id) ?? feature)
+    return asPlanned.filter(({ name }) => names.includes(name))
   }
   for (const phase of phases) {
     const brings = featuresOf(phase)
@@ -83,15 +90,70 @@ async function fillIteration(
   const inCode = status === 'closed' ? [] : merged
   const feature_lists = JSON.stringify({
     leftOut: status === 'running' ? await leftOutOf(tx, project_id, chosen) : [],
-    planned: phases.length || isBuilt ? inBuild : [],
-    built: isBuilt ? inBuild : inCode,
-    shipped: shipped_at === null ? [] : inBuild,
+    planned: phases.length || isBuilt ? planned : [],
+    built: isBuilt ? built : inCode,
+    shipped: shipped_at === null ? [] : built,
   })
   await tx
     .updateTable('iterations')
     .set({ features: JSON.stringify(chosen), feature_lists })
     .where('id', '=', id)
     .execute()
+}
+
+interface Work {
+  project_id: string
+  /** The iteration's number. */
+  number: number
+  kind: 'phase_breakdown' | 'implementation'
+  before?: string | null
+}
+
+/** When the newest finished run of the iteration's stage of this kind began, of those that began before a time. Null: none did. */
+async function newestRunOf(
+  tx: Tx,
+  { project_id, number, kind, before = null }: Work,
+): Promise<string | null> {
+  const run = await tx
+    .selectFrom('runs')
+    .innerJoin('stages', join =>
+      join
+        .onRef('stages.project_id', '=', 'runs.project_id')
+        .onRef('stages.number', '=', 'runs.stage_number'),
+    )
+    .select('runs.started_at')
+    .where('runs.project_id', '=', project_id)
+    .where('runs.iteration', '=', number)
+    .where('runs.status', '=', 'done')
+    .where('stages.kind', '=', kind)
+    .$if(before !== null, runs => runs.where('runs.started_at', '<=', before))
+    .orderBy('runs.serial', 'desc')
+    .executeTakeFirst()
+  return run?.started_at ?? null
+}
+
+/** The features with the words that they had in the newest approval before the time. */
+async function asApproved(
+  tx: Tx,
+  { project_id, number }: Pick<Work, 'project_id' | 'number'>,
+  features: ListedFeature[],
+  time: string | null,
+): Promise<ListedFeature[]> {
+  if (time === null) return features
+  const approvals = await tx
+    .selectFrom('approvals')
+    .select('body')
+    .where('project_id', '=', project_id)
+    .where('iteration', '=', number)
+    .where('approved_at', '<=', time)
+    .orderBy('approved_at', 'desc')
+    .execute()
+  const selections = approvals.map(({ body }): FeatureChoice[] => JSON.parse(body).featureSelection ?? [])
+  const choices = selections.find(({ length }) => length) ?? []
+  return features.map(feature => {
+    const choice = choices.find(({ featureId }) => featureId === feature.id)
+    return choice ? { ...feature, name: choice.name, description: choice.description } : feature
+  })
 }
 
 /** The features that people have left out, as the backlog has them. Those that are scheduled still have to be decided on. */
