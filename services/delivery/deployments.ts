@@ -207,6 +207,7 @@ async function changedColumns(
   if (change.result === 'succeeded' && row.result !== 'succeeded') {
     await outdateValidation(tx, house, caller, row)
     await markLaterRolledBack(tx, caller, row, finished_at)
+    await noteFeaturesAgain(tx, row)
   }
   return { result: change.result, finished_at, ...(change.called && { called: change.called }) }
 }
@@ -304,6 +305,21 @@ async function markLaterRolledBack(
       actor: caller.displayName,
       at: finishedAt,
     })
+    .execute()
+}
+
+/**
+ * When production gets the version once more that it has already, the features stay the same. Nobody approves that, so they
+ * are noted here.
+ */
+async function noteFeaturesAgain(tx: Tx, row: DeploymentRow): Promise<void> {
+  if (row.environment !== 'production' || row.rollback_target) return
+  const live = await liveDeployment(tx, row.project_id, 'production')
+  if (live?.image_tag !== row.image_tag || live.commit_sha !== row.commit_sha) return
+  await tx
+    .updateTable('deployments')
+    .set({ live_features: live.live_features })
+    .where('id', '=', row.id)
     .execute()
 }
 

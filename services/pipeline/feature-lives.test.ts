@@ -277,36 +277,61 @@ test('phases that the plan’s own run hands on, before its gate opens by itself
   })
 })
 
-test('what a rollback has taken away from people is built, and waits for a release', async () => {
-  const { builder, house, clock } = await testProject()
-  const t = await product(builder)
-  const succeed = (id: string) => {
-    clock.now = new Date(clock.now.getTime() + 60_000)
-    return builder('PATCH', `/deployments/${id}`, {
-      result: 'succeeded',
-      finishedAt: clock.now.toISOString(),
+test.each(['', ' that was deployed once more'])(
+  'what a rollback to a release%s has taken away from people is built, and waits for a release',
+  async again => {
+    const { builder, house, clock } = await testProject()
+    const t = await product(builder)
+    const succeed = (id: string) => {
+      clock.now = new Date(clock.now.getTime() + 60_000)
+      return builder('PATCH', `/deployments/${id}`, {
+        result: 'succeeded',
+        finishedAt: clock.now.toISOString(),
+      })
+    }
+    /** What a release has to pass isn't what this is about. */
+    const deploy = async (imageTag: string) => {
+      const { data } = await builder('POST', `${t.path}/deployments`, { environment: 'test', imageTag })
+      const inProduction = house.db.updateTable('deployments').set({ environment: 'production' })
+      await inProduction.where('id', '=', data.id).execute()
+      await succeed(data.id)
+      return data.id as string
+    }
+    await t.choose({ pay: 'Pay: At the door' })
+    const released = await deploy('v1')
+    await t.buildAnew()
+    const first = again ? await deploy('v1') : released
+    const liveAtFirst = { ...t.code.live }
+    await t.choose({ pay: 'Pay: ONLINE by card', chat: 'Chat: With staff' })
+    await deploy('v2')
+    await t.buildAnew()
+    const back = await builder('POST', `${t.path}/environments/production/rollback`, {
+      toDeploymentId: first,
     })
-  }
-  /** What a release has to pass isn't what this is about. */
-  const deploy = async (imageTag: string) => {
-    const { data } = await builder('POST', `${t.path}/deployments`, { environment: 'test', imageTag })
-    const inProduction = house.db.updateTable('deployments').set({ environment: 'production' })
-    await inProduction.where('id', '=', data.id).execute()
-    await succeed(data.id)
-    return data.id as string
-  }
-  await t.choose({ pay: 'Pay: At the door' })
-  const first = await deploy('v1')
-  await t.buildAnew()
-  const liveAtFirst = { ...t.code.live }
-  await t.choose({ pay: 'Pay: ONLINE by card', chat: 'Chat: With staff' })
-  await deploy('v2')
-  await t.buildAnew()
-  const back = await builder('POST', `${t.path}/environments/production/rollback`, { toDeploymentId: first })
-  await succeed(back.data.id)
-  t.code.live = liveAtFirst
-  await t.mustBeTold()
-})
+    await succeed(back.data.id)
+    t.code.live = liveAtFirst
+    await t.mustBeTold()
+  },
+)
+
+test.each(['is released', 'waits for a release'])(
+  'what was live when it was chosen is asked for again after a plan that was under way has changed it and %s',
+  async end => {
+    const t = await product((await testProject()).builder)
+    // Only a feature that was left out once has an item in the backlog.
+    await t.choose({ pay: '(Pay: At the door)' })
+    await t.choose({ pay: 'Pay: At the door' })
+    await t.buildAnew()
+    await t.choose({ pay: 'Pay: ONLINE by card' })
+    await t.beginPlan()
+    await t.choose({ pay: 'Pay: At the door' })
+    await t.finishPlan()
+    await t.begin('build')
+    await t.finishBuild()
+    if (end === 'is released') await t.release()
+    await t.mustBeTold()
+  },
+)
 
 test('what people have settled in the backlog stays so until its feature changes', async () => {
   const { builder } = await testProject()
@@ -408,4 +433,30 @@ test('an approval is refused as long as it hasn’t seen the newest edit', async
 
   expect(await approve(2, { seenLines: { [run]: seen + 1 } })).toMatchObject({ status: 200 })
   expect((await project()).stages[1].gate.seenLines).toEqual({ [run]: seen + 1 })
+})
+
+test('a gate that opens by itself has seen the edits of all runs so far, and none that come later', async () => {
+  const content = JSON.stringify({
+    apiVersion: 'plovin/v1',
+    spec: { kind: 'linear', stages: [{ ...STANDARD[1], gate: 'auto' }] },
+  })
+  const { builder, run, project } = await testProject({ pipelineFile: { content } })
+  const edit = (id: string) => {
+    const chunk = {
+      stream: 'system',
+      text: `${EDIT_LINE},"decision":{}}`,
+      ts: new Date().toISOString(),
+    }
+    return builder('POST', `/runs/${id}/logs`, { chunks: [chunk] })
+  }
+  const held = await run(1)
+  await builder('PATCH', `/runs/${held}`, { status: 'needs_review', holdReasons: ['Look at it.'] })
+  await edit(held)
+  const second = await run(1)
+  await builder('PATCH', `/runs/${second}`, { status: 'needs_review' })
+  await edit(held)
+  expect((await project()).stages[0]).toMatchObject({
+    status: 'done',
+    gate: { seenLines: { [held]: 1, [second]: 0 } },
+  })
 })

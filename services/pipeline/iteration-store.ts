@@ -5,7 +5,14 @@ import type { BacklogItem, FeatureChoice, ListedFeature, RunInputs } from '../..
 import { newId } from '../house'
 import type { Caller } from '../http/caller'
 import type { Db, Tx } from '../storage/records'
-import { changeLists, includes, productFeatures, runningLists, shipFeatures } from './feature-lists'
+import {
+  changeLists,
+  includes,
+  productFeatures,
+  runningLists,
+  shipFeatures,
+  withNewer,
+} from './feature-lists'
 import type { Row } from './rows'
 import type { ProjectState } from './rules/project-state'
 
@@ -155,8 +162,39 @@ const addToBacklog = (
     })
     .execute()
 
+/**
+ * What was live when people chose it, or left it out, counts as done. A plan that was under way may have given the product
+ * other words for it since: then it is open again. `before` is what was live until now.
+ */
+async function reopenReplaced(
+  tx: Tx,
+  project: ProjectState,
+  before: readonly ListedFeature[],
+): Promise<void> {
+  const { live, waiting } = await productFeatures(tx, project)
+  const inCode = withNewer<ListedFeature>(live, waiting)
+  const isReplaced = (feature: ListedFeature) =>
+    inCode.some(({ id }) => id === feature.id) && !includes(inCode, feature)
+  const replaced = before.filter(isReplaced)
+
+  const doneItems = await tx
+    .selectFrom('backlog')
+    .selectAll()
+    .where('project_id', '=', project.id)
+    .where('source_type', '=', 'feature_selection')
+    .where('status', '=', 'done')
+    .execute()
+  for (const item of doneItems) {
+    const feature = featureOf(item)
+    if (feature && includes(replaced, feature)) {
+      await setItem(tx, item, { status: 'open', target_iteration: null })
+    }
+  }
+}
+
 /** For an iteration that ends: what it was to bring and hasn't built goes back to the backlog. */
 export async function returnFeaturesToBacklog(tx: Tx, project: ProjectState): Promise<void> {
+  await reopenReplaced(tx, project, (await productFeatures(tx, project)).live)
   const { chosen, built } = await runningLists(tx, project)
   const backlogItems = await tx
     .selectFrom('backlog')
@@ -183,7 +221,9 @@ export async function shipIteration(tx: Tx, project: ProjectState, shippedAt: st
     .where('shipped_at', 'is', null)
     .execute()
 
+  const { live } = await productFeatures(tx, project)
   const released = await shipFeatures(tx, project)
+  await reopenReplaced(tx, project, live)
   const { chosen, leftOut } = await runningLists(tx, project)
   const pendingItems = await tx
     .selectFrom('backlog')

@@ -3,6 +3,7 @@
 
 import type { SelectQueryBuilder } from 'kysely'
 import { z } from 'zod'
+import type { SeenLines } from '../../common/edits'
 import { isMadeOnce, resultIn } from '../../common/iterations'
 import { isClosedRun, RUN_STATUSES } from '../../common/runs'
 import type { Run, RunChange, RunError } from '../../main/session/records'
@@ -198,15 +199,30 @@ async function changeRun(
 
     const isAccepted = outcome.todo.some(todo => todo.do === 'accept run')
     if (isAccepted && features.length) await chooseFeatures(tx, project, features)
-    // Behind these lines, edits come from people who were offline.
-    const seen_lines = { [id]: run.log_lines }
-    const approved = isAccepted ? { seen_lines, ...(commits && { approved_commits: commits }) } : {}
+    const approved = isAccepted
+      ? {
+          seen_lines: await logLengths(tx, project, run.stage_number),
+          ...(commits && { approved_commits: commits }),
+        }
+      : {}
     await settle(tx, house, project, {
       ...outcome,
       project: changeStage(outcome.project, run.stage_number, approved),
     })
     return runRecord(await runFor(tx, caller, id))
   })
+}
+
+/** How long the logs of the stage's runs are. Behind these lines, edits come from people who were offline. */
+async function logLengths(tx: Tx, project: ProjectState, stageNumber: number): Promise<SeenLines> {
+  const runs = await tx
+    .selectFrom('runs')
+    .select(['id', 'log_lines'])
+    .where('project_id', '=', project.id)
+    .where('stage_number', '=', stageNumber)
+    .where('iteration', '=', project.iteration)
+    .execute()
+  return Object.fromEntries(runs.map(({ id, log_lines }) => [id, log_lines]))
 }
 
 /** The run whose result the stage has now. It may be of an earlier iteration, from which the stage was carried over. */
