@@ -5,10 +5,9 @@ import { SETUP_RULE, TIMEOUT_RULE } from '../../../../common/finding-rules'
 import { redact, shortened } from '../../../core/process'
 import type { Found } from '../../common/records'
 import { oneLine } from '../../common/text'
-import { minutesText } from './words'
+import { LONGEST_SNIPPET, minutesText } from './words'
 
 const LONGEST_TITLE = 160
-export const LONGEST_SNIPPET = 400
 const LONGEST_HINT = 600
 
 export function finding({

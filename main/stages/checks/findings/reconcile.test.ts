@@ -43,6 +43,7 @@ const A = found('A')
 const nothing = { fresh: [], back: [], gone: [], blind: [] }
 const docker = found('No Docker', { rule: 'plovin.setup.docker', file: null })
 const noTests = found('No tests', { rule: 'plovin.missing.tests', file: null })
+const failed = (end: string) => found('Tests failed', { snippet: `${'All tests passed\n'.repeat(15)}${end}` })
 
 test.each<[string, FindingRecord[], Partial<Attempt>, Partial<ReturnType<typeof outcome>>]>([
   ['what isn’t found any more is gone', [known('1', 'open', A)], {}, { gone: ['1'] }],
@@ -77,6 +78,19 @@ test.each<[string, FindingRecord[], Partial<Attempt>, Partial<ReturnType<typeof 
     [known('1', 'dismissed', found('TS1 in several files (90)'))],
     { found: [found('TS1 in several files (91)')] },
     { fresh: ['TS1 in several files (91)'] },
+  ],
+  [
+    'a command that fails for another reason than the dismissed one is another decision',
+    [
+      known('1', 'dismissed', failed('0.2 s\nNo licence for A')),
+      known('2', 'dismissed', failed('0.2 s\nNo A')),
+    ],
+    {
+      found: [failed('0.3 s\nNo licence for B'), failed('0.4 s\nNo A')],
+      hasLooked: false,
+      blind: ['1', '2'],
+    },
+    { fresh: ['Tests failed'], blind: ['2'] },
   ],
   [
     'a check that couldn’t look closes nothing',

@@ -71,6 +71,17 @@ interface Matches {
 /** Open records are matched first, so that a finding isn't taken for an old one that was fixed. */
 const ORDER = { open: 0, dismissed: 1, fixed: 2 } as const
 
+/**
+ * The end of a snippet. Where that is a program's output, it says why the program has failed, and the fingerprint only knows the beginning. Times
+ * differ in each attempt, so figures don't count.
+ */
+const endOf = ({ snippet }: NewFinding): string =>
+  (snippet ?? '')
+    .replace(/[\d.]+/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(-100)
+
 /** Finds the record of each finding. Where several look the same, those on the same line belong together. */
 function match(records: readonly FindingRecord[], found: readonly NewFinding[]): Matches {
   const unmatchedRecords = new Set(
@@ -81,10 +92,10 @@ function match(records: readonly FindingRecord[], found: readonly NewFinding[]):
   const printsWithoutCount = new Map([...prints].map(([each, print]) => [each, withoutCount(print)]))
   // "no-var in several files (3)" is the same finding once only two are left. But when people have dismissed three, and now there are
   // four, they have to decide again.
-  const isSame = (record: FindingRecord, finding: NewFinding) => {
-    const compared = record.resolution === 'dismissed' ? prints : printsWithoutCount
-    return compared.get(record) === compared.get(finding)
-  }
+  const isSame = (record: FindingRecord, finding: NewFinding) =>
+    record.resolution === 'dismissed'
+      ? prints.get(record) === prints.get(finding) && endOf(record) === endOf(finding)
+      : printsWithoutCount.get(record) === printsWithoutCount.get(finding)
 
   const matchedRecords: FindingRecord[] = []
   for (const needsSameLine of [true, false]) {

@@ -6,7 +6,8 @@ import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { isSecret, readInside } from '../../../git'
 import type { Found } from '../../common/records'
 import type { NewFinding } from '../records'
-import { LONGEST_SNIPPET, publicExcerpt } from './finding'
+import { publicExcerpt } from './finding'
+import { LONGEST_SNIPPET } from './words'
 
 /** In characters. Longer files are generated, and have no lines worth showing. */
 const LONGEST_FILE = 2_000_000

@@ -20,14 +20,22 @@ export const minutesText = (ms: number): string => plural(Math.max(1, Math.round
 /** A line of a stack trace. What a failed program has to say stands above those. */
 const STACK_LINE = /^\s+at \S/
 
-/** The last lines of an output, without blank ones and stack traces. Null: nothing is left. */
-export const tail = (text: string, lines = 12): string | null =>
-  text
+/** In characters. The service takes no more. */
+export const LONGEST_SNIPPET = 400
+
+/**
+ * The last lines of an output, without blank ones and stack traces, as far as a snippet has room for them: the reason of a failure mostly stands
+ * at the end, which would be cut off. Null: nothing is left.
+ */
+export function tail(text: string, lines = 12): string | null {
+  const last = text
     .split('\n')
     .map(line => line.trimEnd())
     .filter(line => line && !STACK_LINE.test(line))
     .slice(-lines)
-    .join('\n') || null
+  while (last.length > 1 && last.join('\n').length > LONGEST_SNIPPET) last.shift()
+  return last.join('\n') || null
+}
 
 /** Leaves out items that are equal to another one in all of their fields. */
 export const distinct = <Item>(items: readonly Item[]): Item[] => [
