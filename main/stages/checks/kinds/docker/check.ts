@@ -200,7 +200,7 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
     const goLooks = await inLanguage(context, goBuild)
     if (goLooks.length) return withMissingDockerfile(context, combineOutcomes(goLooks))
     return {
-      hasLooked: true,
+      hasLooked: false,
       status: 'needs_review',
       findings: [noDockerfile(context)],
       summary: 'Nothing to build: no Dockerfile and no build script',

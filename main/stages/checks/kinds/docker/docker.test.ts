@@ -330,14 +330,17 @@ test('an image that copies the workspace’s lockfile is built from the whole re
 })
 
 test.each([
-  [null, 'needs_review', 'Nothing to build: no Dockerfile and no build script', []],
-  ['exit 0', 'needs_review', 'Built with the build script; no Dockerfile', []],
-  ['echo no-such-module; exit 1', 'failed', 'The build failed', ['script.build']],
-])('without a Dockerfile, and with the build script “%s”', async (script, status, summary, rules) => {
-  const { context } = await testContext(
-    testProduct({ 'package.json': { scripts: script ? { build: script } : {} } }),
-  )
-  const outcome = await build.run(context)
-  expect(outcome).toMatchObject({ status, summary })
-  expect(outcome.findings.map(({ rule }) => rule)).toEqual([...rules, 'plovin.missing.dockerfile'])
-})
+  [null, false, 'needs_review', 'Nothing to build: no Dockerfile and no build script', []],
+  ['exit 0', true, 'needs_review', 'Built with the build script; no Dockerfile', []],
+  ['echo no-such-module; exit 1', false, 'failed', 'The build failed', ['script.build']],
+])(
+  'without a Dockerfile, and with the build script “%s”',
+  async (script, hasLooked, status, summary, rules) => {
+    const { context } = await testContext(
+      testProduct({ 'package.json': { scripts: script ? { build: script } : {} } }),
+    )
+    const outcome = await build.run(context)
+    expect(outcome).toMatchObject({ hasLooked, status, summary })
+    expect(outcome.findings.map(({ rule }) => rule)).toEqual([...rules, 'plovin.missing.dockerfile'])
+  },
+)
