@@ -16,15 +16,19 @@ const AFTERWORD = /^(?:npm (?:error|ERR!)|\s*ELIFECYCLE|error Command failed|err
 const ERROR_AHEAD = /^\w*Error: /
 const ERROR_BEHIND = /\berror\b/i
 
-const TEST_RUNNER = /(?:^|[\s/])(?:vitest|jest|react-scripts|mocha|pytest|ng)\b|\s--test\b/
+/** What a command has ahead of the arguments that its test runner gets: "cross-env CI=1 jest", "react-scripts test" */
+const RUNNER_AT_END = /(?:^|[\s/])(?:vitest|jest|mocha|pytest|ng|test|node)(?:\.[cm]?js)?$/
 /** They run another command, and look at what it has covered afterwards. */
 const COVERAGE_TOOL = /(?:^|[\s/])(?:c8|nyc)\b/
+
+/** Stands for the product's “make test” among its scripts. */
+export const MAKE_TEST = 'make test'
 
 interface EndedCommand {
   output: string
   /** The test runners that it has started. All of their tests have passed. */
   runs: readonly TestRun[]
-  /** The script of the product that it was. Missing: only a test runner. */
+  /** The script of the product that it was, or `MAKE_TEST`. Missing: only a test runner. */
   script?: string
 }
 
@@ -39,21 +43,41 @@ export function namesOnlyThreshold(output: string): boolean {
   return firstMissed >= 0 && !hasOtherError
 }
 
-/** Whether a missed threshold is the only reason why the command has failed, and nothing behind it was left out. */
+/**
+ * Whether a missed threshold is the only reason why the command has failed, and nothing behind it was left out: the runner that has failed is
+ * the one that the script ends with.
+ */
 export function missesOnlyCoverage(
-  { node }: Pick<RepoFacts, 'node'>,
+  { node, makeTest }: Pick<RepoFacts, 'node' | 'makeTest'>,
   { output, runs, script }: EndedCommand,
 ): boolean {
   const failedRuns = runs.filter(({ code }) => code !== 0)
   if (!namesOnlyThreshold(output) || failedRuns.length > 1) return false
   if (!script) return true
 
-  const commands = commandsOf(node?.scripts ?? {}, script)
-  const lastCommand = commands.at(-1) ?? ''
-  const isLast = commands.findIndex(command => TEST_RUNNER.test(command)) === commands.length - 1
+  const commands = commandsOf({ ...node?.scripts, [MAKE_TEST]: makeTest ?? '' }, script)
+  const lastCommand = commands.pop() ?? ''
   // Below a coverage tool, the test runner itself has nothing to complain about.
-  return isLast && COVERAGE_TOOL.test(lastCommand) === !failedRuns.length
+  if (COVERAGE_TOOL.test(lastCommand) !== !failedRuns.length) return false
+  const candidates = failedRuns.length ? failedRuns : runs
+  return candidates.some(run => hasStarted(lastCommand, run) && !commands.some(each => hasStarted(each, run)))
 }
+
+/** Whether a command of a script has started the test runner, as far as its arguments tell. */
+function hasStarted(command: string, { args }: TestRun): boolean {
+  if (!args) return false
+  const [commandText, argsText] = [command, args.join(' ')].map(text =>
+    text
+      .replace(/["'\\]/g, '')
+      .replace(/\s+/g, ' ')
+      .trim(),
+  ) as [string, string]
+  const beforeArgs = commandText.slice(0, commandText.length - argsText.length)
+  return commandText.endsWith(argsText) && RUNNER_AT_END.test(beforeArgs.trim())
+}
+
+/** "npm run unit", maybe with a coverage tool ahead of it, and arguments behind it */
+const CALL = /^(?<before>.* )?(?:npm|pnpm|yarn|bun)(?: run)? (?<called>[\w:.-]+)(?: --(?<args> .*))?$/
 
 /** The commands of a script in their order, with those of the scripts that it calls: ["tsc", "vitest run --coverage"] */
 function commandsOf(
@@ -61,12 +85,13 @@ function commandsOf(
   name: string,
   callers: readonly string[] = [],
 ): string[] {
-  const texts = [scripts[name], scripts[`post${name}`]].filter(text => text !== undefined)
-  const commands = texts.flatMap(text => text.split(/&&|[|;&\n]+/)).map(command => command.trim())
+  const texts = [scripts[`pre${name}`], scripts[name], scripts[`post${name}`]]
+  const commands = texts.flatMap(text => text?.split(/&&|[|;&\n]+/) ?? []).map(command => command.trim())
   return commands.flatMap(command => {
-    const called = /^(?:npm|pnpm|yarn|bun)(?: run)? ([\w:.-]+)$/.exec(command)?.[1] ?? ''
-    return scripts[called] && !callers.includes(called)
-      ? commandsOf(scripts, called, [...callers, name])
+    const { before = '', called = '', args = '' } = CALL.exec(command)?.groups ?? {}
+    const isKnown = scripts[called] !== undefined && ![...callers, name].includes(called)
+    return isKnown
+      ? commandsOf(scripts, called, [...callers, name]).map(each => `${before}${each}${args}`)
       : command
   })
 }

@@ -3,10 +3,11 @@
 import { rm } from 'node:fs/promises'
 import { devNull } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { OS } from '../../../core/platform'
-import { executableNames, isExecutable, which } from '../../../core/process'
+import { type Env, OS } from '../../../core/platform'
+import { executableNames, isExecutable, joinPath, pathDirs, which, withPath } from '../../../core/process'
 import { readInside } from '../../../git'
 import type { CheckContext } from '../definition'
+import type { RepoFacts } from '../repository/records'
 import { hasFiles, lookByTool, missingTool, runTool } from './language-tools'
 import type { Language, Look } from './look'
 import { withReports } from './reported'
@@ -22,14 +23,20 @@ interface ToolCall {
   argsBefore: string[]
 }
 
-/** Looks for the tool in the product's virtual environment, then asks its package manager, and takes this computer's own at last. */
-async function findPythonTool({ repo, env }: CheckContext, tool: string): Promise<ToolCall | null> {
-  const { root, dir, python } = repo
-  // The environment may be in the package's folder, or in one above it.
-  const folders = ['', ...dir.split('/').filter(Boolean)].flatMap((_, levelsUp) =>
+/** Where the programs of the product's virtual environment may be. That is in the package's folder, or in one above it. */
+const programFolders = ({ root, dir }: RepoFacts): string[] =>
+  ['', ...dir.split('/').filter(Boolean)].flatMap((_, levelsUp) =>
     ['.venv', 'venv'].map(name => join(root, '../'.repeat(levelsUp), name, PROGRAMS)),
   )
-  const candidates = folders.flatMap(folder =>
+
+/** The environment in which the product's commands find these programs, as after “activate”. */
+export const withVirtualEnv = (repo: RepoFacts, env: Env): Env =>
+  withPath(env, joinPath([...programFolders(repo), ...pathDirs(env, OS.family)], OS.family), OS.family)
+
+/** Looks for the tool in the product's virtual environment, then asks its package manager, and takes this computer's own at last. */
+async function findPythonTool({ repo, env }: CheckContext, tool: string): Promise<ToolCall | null> {
+  const { python } = repo
+  const candidates = programFolders(repo).flatMap(folder =>
     executableNames(tool, OS.family, {}).map(name => join(folder, name)),
   )
   for (const file of candidates) {

@@ -20,6 +20,8 @@ export interface TestRun extends TestReport {
   isDone: boolean
   /** The runner's own exit code. Missing: it isn't known. */
   code?: number
+  /** The arguments that it was started with. Missing: they aren't known. */
+  args?: string[]
   /** Only some tests were picked out to run, as by "test.only". The report doesn't name the others. */
   isOnly?: boolean
   /** Only Playwright has these: the full path of its settings, the server that they name, and whether the command has left tests out. */
@@ -59,7 +61,7 @@ export interface Reported {
   checkers: CheckerRun[]
   scripts: ScriptNote[]
   failedPrograms: FailedProgram[]
-  /** A program that would have watched files and never ended: "nodemon". It was ended at once. */
+  /** A program that watched files and would never have ended: "nodemon". So it was ended. */
   watches: string | null
 }
 
@@ -133,7 +135,9 @@ async function readReports(folder: string): Promise<Reported> {
 async function readScripts(folder: string): Promise<ScriptNote[]> {
   const text = await readFile(join(folder, 'scripts.txt'), 'utf8').catch(() => '')
   const lines = new Set(text.split('\n').filter(Boolean))
-  return [...lines].map(line => JSON.parse(line) as ScriptNote)
+  // The last one may have been cut off.
+  const notes = [...lines].flatMap(line => objectIn<ScriptNote>(line) ?? [])
+  return notes.filter((note): note is ScriptNote => note.script !== undefined)
 }
 
 /** A file that can't be read stands for a test runner that was ended while it wrote its report. */

@@ -2,15 +2,16 @@
 // is wrong.
 
 import { stat } from 'node:fs/promises'
-import { isAbsolute, join, normalize, sep } from 'node:path'
+import { basename, isAbsolute, join, normalize, sep } from 'node:path'
 import { plural } from '../../../../common/amounts'
+import { OS } from '../../../core/platform'
 import { type ChildRunResult, firstLine, redact, which } from '../../../core/process'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
-import { finding } from '../findings/finding'
+import { finding, setupFinding } from '../findings/finding'
 import { rootRemoverFor } from '../findings/source'
 import { minutesText, tail } from '../findings/words'
-import { configOf } from '../outcome'
+import { configOf, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { commandLine, scriptCommand } from '../repository/commands'
 import { figuresIn } from './figures'
@@ -78,6 +79,8 @@ export async function judgeScript(
     }
   }
 
+  const missing = missingProgram(result)
+  if (missing) return { ...common, ...singleFinding(missing, 'failed') }
   const title = hasWarnings && check.warned ? check.warned : check.failed
   const wholeOutput = failedRun(title, rule, output, hint)
   return {
@@ -92,6 +95,13 @@ export async function judgeScript(
 
 /** The last lines of Oxlint, Biome and ESLint, when there are warnings. */
 const WARNINGS = /^Found [1-9]\d* warnings?\b|✖ [1-9]\d* problems?\b/m
+
+/** The finding that this computer lacks the program which runs the scripts, as pnpm. Null: it has started. */
+export function missingProgram({ spawnError }: Pick<ChildRunResult, 'spawnError'>): Found | null {
+  const name = basename(/^spawn (.+) ENOENT$/.exec(spawnError ?? '')?.[1] ?? '')
+  const hint = 'Install it, then run the check again.'
+  return name ? setupFinding(name, `${name} isn’t installed on ${OS.thisDevice}`, hint) : null
+}
 
 /** The finding for a program that has failed without naming single problems: it shows the end of the output. */
 export function failedRun(title: string, rule: string, output: string, fixHint: string): Found {

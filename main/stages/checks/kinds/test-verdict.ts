@@ -21,13 +21,13 @@ import type { Look } from './look'
 import { emptyLook, noTestRan, noTests } from './no-tests'
 import { isSetupProblem, setupFindings } from './playwright/setup'
 import type { Reported, TestRun } from './reported'
-import { endedByItself, failedRun, type ScriptRun, scriptStats } from './script'
+import { endedByItself, failedRun, missingProgram, type ScriptRun, scriptStats } from './script'
 import { needsService, servicesOf } from './services'
 import { fileWithPicked, passedIn, type TestReport, testFindings } from './test-report'
 
 export interface TestCommand extends ScriptRun {
   reported: Reported
-  /** The product's own script that it was. Missing: the check has started a test runner itself. */
+  /** The product's own script that it was, or `MAKE_TEST`. Missing: the check has started a test runner itself. */
   script?: string
 }
 
@@ -167,7 +167,9 @@ async function failuresIn(
   // A command may run the same tests twice, as for two browsers.
   const failedTests = distinct(await testFindings(context, report))
   const place = await placeIn(errors.join('\n'), context.repo.root)
-  const failures = errors.length ? [...failedTests, { ...errorsOutsideTests(errors), ...place }] : failedTests
+  const failures = errors.length
+    ? [...failedTests, { ...errorsOutsideTests(errors, countsIn(report).total > 0), ...place }]
+    : failedTests
   const messages = failures.map(({ fixHint, snippet }) => `${fixHint}\n${snippet}`)
   const missingServices = messages.flatMap(message => serviceIn(message) ?? [])
   return [
@@ -182,13 +184,15 @@ async function failuresIn(
   ]
 }
 
-const errorsOutsideTests = (errors: readonly string[]): Found =>
+const errorsOutsideTests = (errors: readonly string[], haveTestsRun: boolean): Found =>
   finding({
     severity: 'high',
     title: `${plural(errors.length, 'error')} outside the tests`,
     rule: 'test.unhandled',
     snippet: errors[0],
-    fixHint: 'Nothing waited for it (a timer, a promise, a server): a test may have passed because of it.',
+    fixHint: haveTestsRun
+      ? 'Nothing waited for it (a timer, a promise, a server): a test may have passed because of it.'
+      : 'It kept all tests from running. The log may say more.',
   })
 
 /** Says why a command hasn't run all tests to their end, though none has failed. Empty: it has. */
@@ -197,10 +201,13 @@ async function brokenOff(
   { result, output, reported: { tests: runs, watches } }: TestCommand,
   { lost, passed, total }: Counts,
 ): Promise<Found[]> {
+  const missing = missingProgram(result)
+  if (missing) return [missing]
   if (result.timedOut) {
     return [failedRun(`The tests didn’t finish in ${minutesText(timeoutMs)}`, RULE, output, HINT)]
   }
-  if (watches) {
+  // A server that the tests needed may have been started by a watcher, too.
+  if (watches && result.code !== 0 && !passed) {
     const hint = 'It starts the tests again whenever a file changes. Have the "test" script run them once.'
     return [failedRun(`The test command goes on until it’s stopped: ${watches}`, RULE, output, hint)]
   }
@@ -236,16 +243,11 @@ async function brokenOff(
   const service = (await servicesOf(repo))(output)
   if (service) return [needsService([service])]
   if (!hasPassed) return [failedRun('The test script failed', RULE, output, HINT)]
-  return namesOnlyThreshold(output)
-    ? [
-        failedRun(
-          'A missed coverage threshold keeps the rest of the test command from running',
-          RULE,
-          output,
-          HINT,
-        ),
-      ]
-    : [failedRun('All tests passed, but the test command failed', RULE, output, HINT)]
+  if (namesOnlyThreshold(output)) {
+    const hint = 'All tests that ran have passed. Whatever follows them in the command didn’t run.'
+    return [failedRun('A missed coverage threshold ended the test command', RULE, output, hint)]
+  }
+  return [failedRun('All tests passed, but the test command failed', RULE, output, HINT)]
 }
 
 /** Names the file that has failed, so that people and agents needn't search for it. */
@@ -305,7 +307,7 @@ function judgeByFigures(
   { output }: TestCommand,
   common: Pick<CheckOutcome, 'tool' | 'config' | 'output'>,
 ): Look {
-  const scripts = Object.values(repo.node?.scripts ?? {}).join('\n')
+  const scripts = [...Object.values(repo.node?.scripts ?? {}), repo.makeTest].join('\n')
   const printed = output.split('\n').filter(line => !scripts.includes(line.trim()))
   const figures = figuresIn(printed.join('\n'))
   if (figures?.failed) {

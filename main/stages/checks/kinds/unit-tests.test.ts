@@ -14,6 +14,7 @@ import { afterAll, expect, test } from 'vitest'
 import { withSnippets } from '../findings/source'
 import { hasTool, installTools, testContext, testProduct } from '../for-tests'
 import type { NewFinding } from '../records'
+import { lint } from './lint'
 import { setTestReporters } from './reported'
 import { stackLine } from './test-report'
 import { unitTests } from './unit-tests'
@@ -204,7 +205,12 @@ test('tests of another folder say nothing of the product', async () => {
 /** The stand-in for Jest tells of a run that the real one has made. */
 function jestProduct(recorded: string, code: number, script: string) {
   const root = testProduct({
-    'package.json': { name: 'shop', devDependencies: { jest: '30' }, scripts: { test: script } },
+    'package.json': {
+      name: 'shop',
+      devDependencies: { jest: '30' },
+      scripts: { test: script, unit: 'jest' },
+    },
+    'unit.sh': 'jest --coverage',
     'test/pay.test.js': 'test()\n'.repeat(9),
     'node_modules/jest/package.json': { version: '30.5.0' },
     'node_modules/jest/bin/jest.js': `#!/usr/bin/env node
@@ -244,7 +250,7 @@ test('Jest’s report is read in the same way, also where a script has it watch'
   })
 })
 
-const STOPPED = 'A missed coverage threshold keeps the rest of the test command from running'
+const STOPPED = 'A missed coverage threshold ended the test command'
 
 test.each([
   ['jest --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
@@ -252,6 +258,9 @@ test.each([
   // What stands behind the threshold hasn't run.
   ['jest --coverage && node ship.js', 'failed', STOPPED],
   ['jest --coverage && jest ship', 'failed', STOPPED],
+  ['npm run unit -- --coverage && jest ship', 'failed', STOPPED],
+  ['sh unit.sh && jest ship', 'failed', STOPPED],
+  ['echo first && npm run unit -- --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
   ['jest', 'failed', 'All tests passed, but the test command failed'],
 ])('a missed coverage threshold is the only failure that passes: %s', async (script, status, summary) => {
   const outcome = await outcomeOf(jestProduct('jest-only.json', 1, script))
@@ -339,9 +348,20 @@ test.each([
   ['node alone.js; node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
   ['rm -r .vask && node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
   // A server that the tests need may watch, too.
-  ['npm run dev && node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
   [
-    'node node_modules/nodemon/bin/nodemon.js pay.test.js',
+    'node node_modules/nodemon/bin.js serve.js & node --test asks.js',
+    true,
+    'passed',
+    '1 test passed in 1 file',
+  ],
+  [
+    'node node_modules/nodemon/bin.js --test pay.test.js',
+    false,
+    'failed',
+    'The test command goes on until it’s stopped: nodemon',
+  ],
+  [
+    'node node_modules/nodemon/bin.js pay.test.js',
     false,
     'failed',
     'The test command goes on until it’s stopped: nodemon',
@@ -364,7 +384,7 @@ test.each([
   const root = testProduct({
     'package.json': {
       name: 'shop',
-      scripts: { test: script, dev: 'node server/node_modules/nodemon/bin.js .' },
+      scripts: { test: script },
     },
     'pay.test.js': nodeTest(),
     'hook.js': `const { after, describe, test } = require('node:test')
@@ -379,7 +399,15 @@ test('ships', () => { throw new Error('No') })`,
       `const { PATH } = process.env
 require('node:child_process').execFileSync('node', ['--version'], { env: { PATH } })`,
     ),
-    'server/node_modules/nodemon/bin.js': '',
+    'serve.js': `process.on('SIGTERM', () => process.exit())
+require('node:http').createServer((_, answer) => answer.end()).listen(0, function () {
+  require('node:fs').writeFileSync('port', String(this.address().port))
+})`,
+    'asks.js': `const { existsSync, readFileSync } = require('node:fs')
+require('node:test').test('answers', async () => {
+  while (!existsSync('port')) await new Promise(done => setTimeout(done, 50))
+  await fetch('http://localhost:' + readFileSync('port', 'utf8'))
+})`,
     'karma.js': `console.log('ERROR [launcher]: Cannot start ChromeHeadless\\n\\tCan not find the binary /x')
 process.exit(1)`,
     'passes.js': `console.log('3 tests passed')`,
@@ -390,7 +418,9 @@ process.exit(1)`,
     'only.js': nodeTest('', 'test.only'),
     'data.js': refused(5432),
     'server.js': refused(8080),
-    'node_modules/nodemon/bin/nodemon.js': 'setInterval(() => {}, 1000)',
+    // It waits for changes, also when the program has ended.
+    'node_modules/nodemon/bin.js': `require('node:child_process').spawn('node', process.argv.slice(2), { stdio: 'inherit' })
+setInterval(() => {}, 1000)`,
   })
   expect(await outcomeOf(root)).toMatchObject({ hasLooked, status, summary })
 })
@@ -407,6 +437,19 @@ test.each([
     findings: [{ rule: 'plovin.missing.tests' }],
     summary,
   })
+})
+
+test.each([
+  ['node --test\n', 'passed', '1 test passed in 1 file'],
+  ['@node --test\n\tnode check.js\n', 'failed', 'All tests passed, but the test command failed'],
+])('without a test script, “make test” is the product’s command: %j', async (recipe, status, summary) => {
+  const root = testProduct({
+    Makefile: `.PHONY: test\ntest: build ## Runs them\n\t${recipe}build:\n\techo Built\n`,
+    'package.json': { name: 'shop' },
+    'pay.test.js': nodeTest(),
+    'check.js': 'process.exit(2)',
+  })
+  expect(await outcomeOf(root)).toMatchObject({ status, summary, config: { command: 'make test' } })
 })
 
 test('each package’s tests run, by the root’s script or by their own', async () => {
@@ -491,6 +534,17 @@ test('the product’s own command says which tests there are, and with what', as
     config: { command: 'npm run test:unit' },
   })
   expect(readFileSync(join(root, 'notes'), 'utf8')).toBe('mine')
+})
+
+test('a package manager that isn’t installed is no fault of the product', async () => {
+  const root = testProduct({
+    'package.json': { scripts: { test: 'node --test', lint: 'node --check a.js' } },
+    'pnpm-lock.yaml': '',
+  })
+  const { context } = await testContext(root, { shellEnv: { PATH: '/no/programs' } })
+  const missing = [{ rule: 'plovin.setup.pnpm', title: expect.stringMatching(/^pnpm isn’t installed on /) }]
+  expect(await unitTests.run(context)).toMatchObject({ status: 'failed', findings: missing })
+  expect(await lint.run(context)).toMatchObject({ status: 'failed', findings: missing })
 })
 
 test.each([

@@ -1,10 +1,11 @@
-// The check "Unit tests": runs the product's own test script. In a package whose tests haven't run by any script, the test runner is started
-// directly.
+// The check "Unit tests": runs the product's own test script, or else its “make test”. In a package whose tests haven't run by either, the test
+// runner is started directly.
 
 import { posix } from 'node:path'
 import { CHECKS } from '../../../../common/checks'
 import { someOf } from '../../../../common/texts'
-import { stripAnsi } from '../../../core/process'
+import type { Env } from '../../../core/platform'
+import { stripAnsi, which } from '../../../core/process'
 import { readInside } from '../../../git'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { pathMapperFor } from '../findings/source'
@@ -14,15 +15,16 @@ import { commandLine, localBin } from '../repository/commands'
 import { nameWithoutScope } from '../repository/detect'
 import type { RepoFacts } from '../repository/records'
 import { packageOf } from '../repository/sources'
+import { MAKE_TEST } from './coverage'
 import { goTest } from './go'
 import { inPackages } from './in-packages'
-import { languageOf } from './language-tools'
+import { languageOf, missingTool, runTool } from './language-tools'
 import type { Look, Tests } from './look'
 import { noTests } from './no-tests'
 import { downloadBrowsers, foreignServerError } from './playwright/setup'
-import { pytest } from './python'
+import { pytest, withVirtualEnv } from './python'
 import { type Reported, type ScriptNote, withReports } from './reported'
-import { outputOf, runScript } from './script'
+import { outputOf, runScript, type ScriptRun } from './script'
 import { runnerFor, unitTestFiles } from './test-runner'
 import { verdictOn } from './test-verdict'
 
@@ -46,12 +48,12 @@ export const unitTests: CheckDefinition = {
     const files = (await unitTestFiles(context)).map(path => ({ path, dir: packageOf(path, owners) }))
     const filesOf = ({ dir }: RepoFacts) => files.flatMap(file => (file.dir === dir ? file.path : []))
     return inPackages(context, {
-      hasTools: part => part.node !== null && (scriptOf(part) !== null || filesOf(part).length > 0),
+      hasTools: part => hasOwnCommand(part) || (part.node !== null && filesOf(part).length > 0),
       look: partContext => look(partContext, filesOf(partContext.repo)),
       noneHasTools: noRunner,
       languages: [pytest, goTest],
       tests: TESTS,
-      hasOwnCommand: part => scriptOf(part) !== null,
+      hasOwnCommand,
       emptyLabel: 'Without tests',
     })
   },
@@ -62,23 +64,36 @@ function scriptOf({ node }: RepoFacts): string | null {
   return TEST_SCRIPTS.find(name => scripts[name] && !NPM_DEFAULT_TEST.test(scripts[name])) ?? null
 }
 
+const hasOwnCommand = (part: RepoFacts): boolean => scriptOf(part) !== null || part.makeTest !== null
+
 async function look(context: CheckContext, files: readonly string[]): Promise<Look> {
-  const script = scriptOf(context.repo)
-  if (script) {
-    const tool = `${context.repo.node!.pm} ${script === 'test' ? '' : 'run '}${script}`
-    const ran = await withBrowsers(context, () =>
-      withReports(context, env => runScript(context, script, tool, env)),
-    )
+  const { repo, env } = context
+  const script = scriptOf(repo)
+  const make = script === null && repo.makeTest !== null ? await which('make', env) : null
+  if (script || make) {
+    const runCommand = (env: Env) =>
+      script ? runTestScript(context, script, env) : runMake(context, make!, env)
+    const ran = await withBrowsers(context, () => withReports(context, runCommand))
     const covers = await ranScripts(context, ran.reported.scripts)
-    const found: Look = { ...(await verdictOn(context, { ...ran, script })), covers }
+    const found: Look = { ...(await verdictOn(context, { ...ran, script: script ?? MAKE_TEST })), covers }
     // The product's own command has failed, so that counts, also where it has found no test.
     if (ran.result.code !== 0) return found.isEmpty ? findsNone(found, files) : found
     const hasReportedTests = ran.reported.tests.some(({ testResults }) => testResults.length)
-    // A script that finds no test, though there are some, may only look for those of the last changes.
+    // A command that finds no test, though there are some, may only look for those of the last changes.
     if (!found.isEmpty || hasReportedTests || !files.length) return found
+  }
+  // Other languages may have tests all the same.
+  if (!files.length) {
+    return { ...missingTool(context, 'make', 'Install it, then run the check again.'), isEmpty: true }
   }
   return runWithoutScript(context, files)
 }
+
+const runTestScript = (context: CheckContext, script: string, env: Env): Promise<ScriptRun> =>
+  runScript(context, script, `${context.repo.node!.pm} ${script === 'test' ? '' : 'run '}${script}`, env)
+
+const runMake = (context: CheckContext, file: string, env: Env): Promise<ScriptRun> =>
+  runTool(context, { tool: MAKE_TEST, file, args: ['test'], env: withVirtualEnv(context.repo, env) })
 
 /**
  * Runs a command that may have UI tests. Browsers that these miss are downloaded, and then it runs once more. When another program has answered
@@ -157,8 +172,8 @@ async function runWithoutScript(context: CheckContext, files: readonly string[])
   return verdictOn(context, { ...ran, config: { ...ran.config, files: configFile ? [configFile] : [] } })
 }
 
-async function noRunner(context: CheckContext): Promise<CheckOutcome> {
-  const { root, otherCodeFile } = context.repo
+function noRunner(context: CheckContext): CheckOutcome {
+  const { otherCodeFile } = context.repo
   const runner = languageOf(context.repo, { python: 'pytest', go: 'go test' })
   if (runner) {
     return noTests(runner, configOf(context, runner), {
@@ -169,14 +184,6 @@ async function noRunner(context: CheckContext): Promise<CheckOutcome> {
   const config = configOf(context, 'vitest', {
     settings: [{ label: 'Looked for', value: 'vitest, jest, a "test" script' }],
   })
-  const makefile = await readInside(root, 'Makefile').catch(() => null)
-  if (/^test:/m.test(makefile ?? '')) {
-    return noTests('vitest', config, {
-      title: 'Only “make test” runs the tests',
-      fixHint:
-        'Fix adds a "test" script to package.json that calls it, so that its tests run here, too. Or dismiss to go on without them.',
-    })
-  }
   return noTests(
     'vitest',
     config,

@@ -1,7 +1,7 @@
 // Loaded into every Node.js process that a check starts. In the main process of a test runner, it starts that runner once more with a reporter
 // of ours beside the product's own, waits, and ends with the runner's exit code, whatever that is. Linters and compilers write a note of how
-// they ended, and the product's own programs if they fail. In all other processes it only notes to which script they belong. It is plain JavaScript, since it has to run in any version of
-// Node.js that a product uses.
+// they ended, and the product's own programs if they fail. In all other processes it only notes to which script they belong. It is plain
+// JavaScript, since it has to run in any version of Node.js that a product uses.
 
 const { PLOVIN_REPORTS: folder } = process.env
 const args = process.argv.slice(2)
@@ -96,12 +96,12 @@ const CHECKERS = [
 const CHECK_COMMANDS = { next: 'lint', '@angular/cli': 'lint', astro: 'check' }
 /** Programs that watch files and never end, if one of their arguments fits. */
 const WATCHERS = {
-  nodemon: /^/,
   ava: /^(?:--watch|-w)$/,
   typescript: /^(?:--watch|-w)$/,
-  tsx: /^watch$/,
   cypress: /^open$/,
 }
+/** These start another program again whenever a file changes. That may be a server which the tests need, or the tests themselves. */
+const RESTARTERS = { nodemon: /^/, tsx: /^watch\b/ }
 /** Tests may need a server, which another script starts. That one may watch files. */
 const isServer = /^(?:dev|start|serve)/.test(process.env.npm_lifecycle_event)
 
@@ -112,16 +112,17 @@ function begin() {
   const [first = ''] = args
   const runner = RUNNERS.find(each => each.main.test(main) && (!each.runs || each.runs.test(first)))
   if (args.some(arg => ONLY_PRINTS.test(arg))) return
-  if (runner && !runner.leaves?.test(first)) {
-    return runWithReport(runner.tool, [...nodeOptions, ...runner.command()])
-  }
-  if (nodeOptions.includes('--test')) return runWithReport('node', nodeTestCommand())
+  const runsTests = runner !== undefined && !runner.leaves?.test(first)
+  const isNodeTest = nodeOptions.includes('--test')
+  endRestarter(runsTests || isNodeTest)
+  if (runsTests) return runWithReport(runner.tool, [...nodeOptions, ...runner.command()])
+  if (isNodeTest) return runWithReport('node', nodeTestCommand())
 
   if (!isServer && args.some(arg => WATCHERS[name]?.test(arg))) {
-    console.error(`${name} watches files, and would go on until it is stopped.`)
-    note({ watches: name })
+    noteWatcher(name)
     process.exit(1)
   }
+  if (RESTARTERS[name]?.test(args.join(' '))) process.env.PLOVIN_RESTARTER = `${process.pid} ${name}`
   if (CHECKERS.includes(name) || (first && CHECK_COMMANDS[name] === first)) {
     process.on('exit', code => note({ checker: name, args, code }))
   }
@@ -134,6 +135,33 @@ function begin() {
       if (code && require('node:fs').existsSync(main)) note({ program: main, code })
     })
   }
+}
+
+function noteWatcher(watcher) {
+  console.error(`${watcher} watches files, and would go on until it is stopped.`)
+  note({ watches: watcher })
+}
+
+/**
+ * Ends the program that would start this one again and again, if this one is a test. Any other that ends by itself is no server either, and
+ * nobody will change a file.
+ */
+function endRestarter(isTest) {
+  const [pid, restarter] = (process.env.PLOVIN_RESTARTER ?? '').split(' ')
+  if (!restarter) return
+  const end = () => {
+    noteWatcher(restarter)
+    try {
+      process.kill(Number(pid))
+    } catch {
+      // It has ended already.
+    }
+  }
+  if (isTest) {
+    end()
+    process.exit(1)
+  }
+  if (process.ppid === Number(pid)) process.on('exit', end)
 }
 
 /**
@@ -169,7 +197,8 @@ function reportPlaywright() {
 
 /** Answers the path of a report that its runner's reporter completes. A runner that ends too early leaves it as it is. */
 function beginReport(tool) {
-  return note({ tool, version: versionOf(tool), testResults: [], errors: [], isDone: false })
+  const allArgs = tool === 'node' ? [...nodeOptions, ...process.argv.slice(1)] : args
+  return note({ tool, version: versionOf(tool), args: allArgs, testResults: [], errors: [], isDone: false })
 }
 
 /** The command for the test runner of Node.js itself. With a reporter of ours, it needs to be told of its usual one, too. */

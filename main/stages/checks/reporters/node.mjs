@@ -32,8 +32,8 @@ process.on('exit', () => {
 const COMMENT = /\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm
 
 /**
- * The result of a file that has reported no test. Without "node:test", the whole file is a test, if it does anything. With it, the file may have tests that were never
- * run, because the tested code has ended the process. Otherwise it only has helpers for other tests, and no result.
+ * The result of a file that has reported no test. Without "node:test", the whole file is a test, if it does anything. With it, the file may have
+ * tests that were never run, because the tested code has ended the process. Otherwise it only has helpers for other tests, and no result.
  */
 function statusOf(text) {
   if (!text.includes('node:test')) return text.replace(COMMENT, '').trim() && 'passed'

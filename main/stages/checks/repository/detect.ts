@@ -50,6 +50,7 @@ const NAMES = {
     'pubspec.yaml',
   ],
   python: ['pyproject.toml', 'setup.cfg', 'setup.py', 'requirements.txt', 'manage.py'],
+  make: ['GNUmakefile', 'makefile', 'Makefile'],
   ruff: ['ruff.toml', '.ruff.toml'],
   mypy: ['mypy.ini', '.mypy.ini'],
   docker: ['Dockerfile', 'dockerfile', 'Containerfile'],
@@ -106,12 +107,14 @@ async function factsOf(checkoutRoot: string, dir = ''): Promise<RepoFacts> {
   const first = (kind: keyof typeof NAMES) => NAMES[kind].find(name => names.has(name)) ?? null
   const readText: ReadText = path => readInside(checkoutRoot, posix.join(dir, path)).catch(() => null)
 
-  const [packageText, goModText, python, sonarSettings, pnpmSettings] = await Promise.all([
+  const makefile = first('make')
+  const [packageText, goModText, python, sonarSettings, pnpmSettings, makeText] = await Promise.all([
     readText('package.json'),
     names.has('go.mod') ? readText('go.mod') : null,
     first('python') ? pythonFacts(names, readText) : null,
     readText('sonar-project.properties'),
     readText('pnpm-workspace.yaml'),
+    makefile && readText(makefile),
   ])
   const packageJson = recordIn(packageText)
   const packageName = typeof packageJson?.name === 'string' ? packageJson.name : ''
@@ -125,6 +128,7 @@ async function factsOf(checkoutRoot: string, dir = ''): Promise<RepoFacts> {
     python,
     goModule: /^module[ \t]+"?([^\s"]+)/m.exec(goModText ?? '')?.[1] ?? null,
     tsconfigs: names.has('tsconfig.json') ? await projectsOf('tsconfig.json', readText) : [],
+    makeTest: recipeOf('test', makeText ?? ''),
     eslintConfig: first('eslint') ?? (packageJson?.eslintConfig ? 'package.json' : null),
     biomeConfig: first('biome'),
     vitestConfig: first('vitest'),
@@ -224,6 +228,13 @@ const hasInstallScript = (packageJson: Record<string, unknown>): boolean =>
 function recordIn(text: string | null): Record<string, unknown> | null {
   const value = text === null ? null : parse(text, [], { allowTrailingComma: true })
   return isObject(value) ? value : null
+}
+
+/** The commands of a target in a Makefile, one a line. Null: it has no such target. */
+function recipeOf(target: string, makefile: string): string | null {
+  const [, recipe] = new RegExp(`^${target}:(?!=).*\\n((?:\\t.*\\n?)*)`, 'm').exec(`${makefile}\n`) ?? []
+  // "@" and "-" only say how make treats the line.
+  return recipe?.replace(/^\t[@-]*/gm, '').trim() ?? null
 }
 
 /** The fields of an object that are texts. */

@@ -45,6 +45,8 @@ export interface RepoFacts {
   installProblem?: Found | null
   /** The TypeScript projects to check, by their configuration: "tsconfig.app.json" */
   tsconfigs: string[]
+  /** What “make test” does: "pytest\npython3 check.py". Null: its Makefile has no such target, or there is none. */
+  makeTest: string | null
   eslintConfig: string | null
   biomeConfig: string | null
   vitestConfig: string | null
@@ -68,6 +70,7 @@ export const NO_REPO: RepoFacts = {
   python: null,
   goModule: null,
   tsconfigs: [],
+  makeTest: null,
   eslintConfig: null,
   biomeConfig: null,
   vitestConfig: null,

@@ -2,6 +2,7 @@
 
 import json
 import os
+import sys
 import time
 
 
@@ -13,7 +14,8 @@ class Report:
         self.folder = os.environ.pop('PLOVIN_REPORTS')
         self.path = os.path.join(self.folder, name)
         self.files = {}
-        self.content = {'tool': tool, 'version': version, 'cwd': os.getcwd(), 'errors': [], 'isDone': False}
+        self.content = {'tool': tool, 'version': version, 'args': sys.argv[1:], 'errors': [], 'isDone': False}
+        self.content['cwd'] = os.getcwd()
         # A run that is killed has left this.
         self.write()
 
