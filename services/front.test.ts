@@ -120,6 +120,14 @@ test('whose session has ended while their request was on its way isn’t let in 
   const [answer] = await answered
   answer.resume()
   expect(answer.statusCode).toBe(401)
+
+  // Large requests would take up what the person themselves may send, so these aren't even waited for.
+  const large = { ...stolen, 'content-length': String(16 * 1024 * 1024) }
+  const held = request(members, { method: 'POST', headers: large })
+  held.on('error', () => {}).write('{')
+  const [refusal] = await once(held, 'response')
+  expect(refusal.statusCode).toBe(401)
+  held.destroy()
   expect((await send('GET', members, undefined, await signedIn())).data).toHaveLength(1)
 })
 

@@ -6,6 +6,7 @@ import { ACCESS_DENIED, NOT_A_MEMBER } from '../../common/refusals'
 import { ROLES, type Role } from '../../common/roles'
 import type { House } from '../house'
 import type { DriveMark, RequestVariables, TokenClaim } from '../http/caller'
+import { mayBeLarge } from '../http/large'
 import { Refusal } from '../http/refusal'
 import type { Db } from '../storage/records'
 import type { AccountTables, SessionKind } from './tables'
@@ -83,11 +84,18 @@ export const workspaceOf = (
     .where(isSessionAfterRemoval(holder.signedInAt))
     .executeTakeFirst()
 
-/** Keeps out whoever has no token of this server. */
+/**
+ * Keeps out whoever has no token of this server. For a large request, their session has to last, too: while it arrives, it takes
+ * up what this person may send at once, and a stolen token is valid for a while after they have signed out.
+ */
 export function withToken(house: House): MiddlewareHandler<RequestVariables> {
   return async (c, next) => {
     const claim = await readClaim(house, c.req.header('authorization'))
     if (!claim) throw signedOut()
+    if (mayBeLarge(c)) {
+      const holder = await selectHolder(house, claim, 'app').executeTakeFirst()
+      if (!holder || !isFullySignedIn(holder)) throw signedOut()
+    }
     c.set('claim', claim)
     await next()
   }

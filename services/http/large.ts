@@ -52,29 +52,36 @@ function endOfText(json: Buffer, begin: number): number {
   return json.length
 }
 
+/** Some proxies pass requests on without their length. */
+const hasLength = ({ req }: Context): boolean => !req.header('transfer-encoding')
+
+/** Whether the request is large, or doesn't say so before it has been read. */
+export const mayBeLarge = (c: Context): boolean =>
+  !hasLength(c) || Number(c.req.header('content-length') ?? 0) > SMALL_BYTES
+
 /**
  * Waits for the whole request, and answers whether it has at most so many bytes. `onBytes` hears how many bytes it will take
  * up in memory, and may throw.
  */
 export async function readUpTo(
   most: number,
-  { req }: Context,
+  c: Context,
   onBytes: (bytes: number) => void = () => {},
 ): Promise<boolean> {
+  const { req } = c
   const { raw } = req
-  // Some proxies pass requests on without their length.
-  const hasLength = !req.header('transfer-encoding')
+  const isAnnounced = hasLength(c)
   const announced = Number(req.header('content-length') ?? 0)
-  if (hasLength && announced > most) return false
-  if (hasLength) onBytes(announced)
-  if ((hasLength && !announced) || !raw.body) return true
+  if (isAnnounced && announced > most) return false
+  if (isAnnounced) onBytes(announced)
+  if ((isAnnounced && !announced) || !raw.body) return true
 
   const parts: Uint8Array[] = []
   let length = 0
   for await (const part of arriving(raw.body)) {
     length += part.length
     if (length > most) return false
-    if (!hasLength) onBytes(part.length)
+    if (!isAnnounced) onBytes(part.length)
     parts.push(part)
   }
   // The body can be read only once, so the routes get a new request with what was read.
