@@ -6,7 +6,7 @@ import { shownStatus } from '../../common/whose-turn'
 import type { MessageAttachment, TeamMessage } from '../../main/team/records'
 import { Whole } from '../http/body'
 import { Refusal } from '../http/refusal'
-import { stagesWithRuns } from '../pipeline/project-answers'
+import { haltInRow, stagesWithRuns } from '../pipeline/project-answers'
 import { takeOverContent } from '../storage/contents'
 import type { Db, Tx } from '../storage/records'
 
@@ -24,7 +24,7 @@ export const SentAttachment = z.discriminatedUnion('kind', [
 ])
 type Sent<Kind> = Extract<z.infer<typeof SentAttachment>, { kind: Kind }>
 
-/** What a message keeps of a stage that it shares. Of a shared document's stage it keeps the same, but for the status. */
+/** What a message keeps of a stage that it shares. Of a shared document's stage it keeps the same, but for how it stands. */
 type AttachedStage = Omit<Extract<MessageAttachment, { kind: 'stage' }>, 'kind' | 'note'>
 
 const invalidAttachment = () =>
@@ -59,7 +59,7 @@ async function attachArtifact(
     .executeTakeFirst()
   if (!artifact || (sent.version ?? 1) > artifact.current_version) throw invalidAttachment()
   const stage = await stageOf(tx, workspaceId, artifact.project_id, artifact.stage_number)
-  const { stageStatus: _, ...place } = stage
+  const { stageStatus: _, halt: __, ...place } = stage
   return {
     kind: 'artifact',
     artifactId: sent.artifactId,
@@ -95,9 +95,14 @@ async function stageOf(
     projectName: stage.projectName,
     stageNumber: number,
     stageName: stage.name,
-    stageStatus: shownStatus(stage),
+    ...standing(stage),
   }
 }
+
+const standing = (stage: Awaited<ReturnType<ReturnType<typeof stagesWithRuns>['execute']>>[number]) => ({
+  stageStatus: shownStatus(stage),
+  halt: haltInRow(stage.runStatus, stage.runError),
+})
 
 /** Shares an uploaded file: from now on everyone in the conversation can read it, and nobody else. */
 async function attachFile(
@@ -148,7 +153,7 @@ export async function withCurrentStages(
     .execute()
   for (const shared of sharedStages) {
     const stage = stages.find(row => row.project_id === shared.projectId && row.number === shared.stageNumber)
-    if (stage) shared.stageStatus = shownStatus(stage)
+    if (stage) Object.assign(shared, standing(stage))
   }
   return messages
 }

@@ -204,6 +204,16 @@ test('members see who is on which stage, and a shared stage as it stands now', a
   expect(team.projects[0].stages[0].memberIds).toEqual([omar.id])
   expect(team.summary).toEqual({ members: 2, activeNow: 0, projectsInMotion: 1, waitingOnHuman: 0 })
 
+  // Cut off, it has not failed.
+  const error = JSON.stringify({ code: 'interrupted', message: 'The application was quit.' })
+  await house.db.updateTable('runs').set({ status: 'failed', error, drive_device: null }).execute()
+  await house.db.updateTable('stages').set({ status: 'failed' }).where('number', '=', 1).execute()
+  await house.db.updateTable('projects').set({ changes: 98 }).execute()
+  const cutOff = { stageStatus: 'failed', halt: 'interrupted' }
+  expect((await reviewer('GET', messages)).data[0].attachments[0]).toMatchObject(cutOff)
+  const { members } = (await builder('GET', '/team')).data
+  expect(members.find((member: { id: string }) => member.id === omar.id).work).toMatchObject(cutOff)
+
   // Approved since, it is no longer what somebody does who has gone.
   await house.db.updateTable('stages').set({ status: 'done' }).where('number', '=', 1).execute()
   await house.db.updateTable('projects').set({ changes: 99 }).execute()

@@ -156,6 +156,7 @@ function workOf(
     stageNumber: stage?.number ?? null,
     stageName: stage?.name ?? null,
     stageStatus: stage?.status ?? null,
+    ...(stage?.halt && { halt: stage.halt }),
     activity: isOver ? null : activity,
   }
 }

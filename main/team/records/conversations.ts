@@ -1,5 +1,6 @@
 // What the people of a workspace write to each other.
 
+import type { Halt } from '../../../common/whose-turn'
 import type { StageStatus } from '../../session/records'
 
 export interface TeamConversation {
@@ -61,6 +62,8 @@ export type MessageAttachment =
       stageNumber: number
       stageName: string
       stageStatus: StageStatus
+      /** Why its newest run has come to nothing. */
+      halt?: Halt
       note: string | null
     }
   | { kind: 'file'; fileId: string; name: string; contentType: string; sizeBytes: number }

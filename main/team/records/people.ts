@@ -59,5 +59,7 @@ export interface MemberWork {
   stageNumber: number | null
   stageName: string | null
   stageStatus: StageStatus | null
+  /** Why the stage's newest run has come to nothing. */
+  halt?: Halt
   activity: string | null
 }

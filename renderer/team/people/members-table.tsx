@@ -1,6 +1,7 @@
 /** The table of members: whether they are there, and what they are working on. */
 import { ArrowUpDown, ArrowUpRight, MessageSquare, Search } from 'lucide-react'
 import { memo } from 'react'
+import { standingOf } from '../../../common/whose-turn'
 import type { MemberWork, TeamMember } from '../../../main/team/records'
 import { useNow } from '../../ui/data'
 import { formatDateTime, lastSeenLabel, roleLabel, stageLabel } from '../../ui/format'
@@ -122,7 +123,9 @@ const MemberRow = memo(function MemberRow({ member, lastSeen, onChat, onOpen }: 
             <span title={stage} className={styles.cut}>
               {stage}
             </span>
-            <Badge status={work?.stageStatus} />
+            {work?.stageStatus && (
+              <Badge status={standingOf({ status: work.stageStatus, halt: work.halt })} />
+            )}
           </div>
         ) : (
           <Dash />

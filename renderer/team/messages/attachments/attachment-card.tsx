@@ -1,6 +1,7 @@
 /** An attachment of a message: a stage, a version of a document, or a file. Pictures are shown themselves. */
 import { ArrowUpRight, Download, File, FileText, Layers, LoaderCircle } from 'lucide-react'
 import { useState } from 'react'
+import { standingOf } from '../../../../common/whose-turn'
 import type { FileAttachment, MessageAttachment } from '../../../../main/team/records'
 import { sizeLabel, stageLabel } from '../../../ui/format'
 import { Badge, Button, Icon, type KitIcon } from '../../../ui/kit'
@@ -66,7 +67,9 @@ function FileCard({
           {attachmentMeta(attachment)}
         </div>
       </div>
-      {attachment.kind === 'stage' && <Badge status={attachment.stageStatus} />}
+      {attachment.kind === 'stage' && (
+        <Badge status={standingOf({ status: attachment.stageStatus, halt: attachment.halt })} />
+      )}
       {attachment.kind === 'file' && onSave && <SaveButton saving={saving} onClick={onSave} />}
       {attachment.kind !== 'file' && onOpen && (
         <Button

@@ -67,6 +67,7 @@ function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
           stageNumber: number,
           stageName: name,
           stageStatus: shownStatus(stage),
+          halt: stage.halt,
           note: null,
         },
       },
