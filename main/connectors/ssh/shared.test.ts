@@ -57,5 +57,13 @@ test.runIf(findDeployHost())(
     await expect.poll(() => existsSync(begun)).toBe(true)
     last()
     expect(await long).toMatchObject({ code: 0, stdout: 'k\n' })
+
+    const deep = join(temporary, 'x'.repeat(100))
+    mkdirSync(deep)
+    vi.stubEnv('TMPDIR', deep)
+    const leave = await keepConnected(server.login, process.env)
+    expect(await say('l')).toBe('l')
+    await expect.poll(isShared).toBe(true)
+    leave()
   },
 )

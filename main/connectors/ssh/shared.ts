@@ -14,6 +14,14 @@ import { sshCommand } from './command'
 /** Quoted, since the path may have blanks, and with a "%" for each that ssh would take for one of its variables. */
 const controlPath = (socket: string): string => `ControlPath="${socket.replaceAll('%', '%%')}"`
 
+/** In bytes. The path of a socket has about a hundred at most, and ssh needs some for itself: beyond that, no command would run. */
+const LONGEST_TEMPORARY = 70
+
+function makeFolder(): string {
+  const isShort = Buffer.byteLength(tmpdir()) <= LONGEST_TEMPORARY
+  return mkdtempSync(join(isShort ? tmpdir() : '/tmp', 'plovin-'))
+}
+
 interface SharedConnection {
   /** The path of the socket through which other ssh processes use the connection. */
   socket: string
@@ -64,7 +72,7 @@ export async function keepConnected(host: SshHost, env: Env): Promise<() => void
 }
 
 function openConnection(host: SshHost, env: Env, program: string, key: string): SharedConnection {
-  const folder = mkdtempSync(join(tmpdir(), 'plovin-'))
+  const folder = makeFolder()
   const socket = join(folder, 's')
   const call = sshCommand(host, env)
   const options = [
