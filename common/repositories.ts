@@ -55,6 +55,6 @@ export interface OwnCommit {
 /** A file that the user has changed and not committed. */
 export interface UsersFile {
   path: string
-  /** Whether it belongs to the product, as far as they have said. */
+  /** Whether it belongs to the product, as far as anybody can tell before the user has said so. */
   belongs: boolean
 }

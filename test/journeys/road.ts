@@ -120,6 +120,10 @@ async function takeStep(page: Page, { addresses, wanted, onClick }: Step): Promi
   const dialog = page.locator('[role="dialog"], [role="alertdialog"]').last()
   const inDialog = await dialog.isVisible()
   const scope = inDialog ? dialog : page.locator('body')
+  if (inDialog && (await dialog.getByText('Close this and look at it first.').isVisible())) {
+    await dialog.getByRole('button', { name: 'Cancel' }).click()
+    return true
+  }
   if (inDialog) {
     await fillIfThere(scope, 'Type DEPLOY to confirm', 'DEPLOY')
     await fillIfThere(scope, 'Test address', addresses.test)

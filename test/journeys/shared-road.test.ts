@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startDeployHost } from '../deploy-host'
 import { addAccountFor, signIn } from './application'
+import { keepOwnWork } from './own-work'
 import { picture } from './picture'
 import { BEGINNINGS, CONTINUE_HERE, DECISIONS, ONWARDS, walk } from './road'
 import { ADDRESSES, createProject, prepareRoad, publishLoop } from './road-project'
@@ -65,6 +66,8 @@ test.runIf(host)(
       else wasLive = true
       return wasLive
     }
+    // She keeps unfinished work in her folder, of which he gets nothing.
+    const ownWork = await keepOwnWork({ github, programs, host: host! })
     /** As `6 Rui: Continue here`. */
     const steps: string[] = []
 
@@ -73,7 +76,10 @@ test.runIf(host)(
         addresses: ADDRESSES,
         until: isLive,
         buttons: () => [...buttons(), ...ONWARDS],
-        onClick: text => steps.push(`${stage} ${name}: ${text}`),
+        async onClick(text) {
+          await ownWork.beforeClick(page, text)
+          steps.push(`${stage} ${name}: ${text}`)
+        },
       })
     /** Ines begins the stages with even numbers and the first, Rui the others. */
     const isHers = () => stage === 1 || stage % 2 === 0
@@ -102,6 +108,7 @@ test.runIf(host)(
     const files = await github.repository('acme/guest-book').git('ls-tree', '--name-only', 'main')
     expect(files).toContain('server.js')
     expect(files).not.toContain('half.js')
+    ownWork.expectUntouched()
 
     // The design application runs only where a stage has opened it.
     for (const each of [pen, computerOfRui.pen]) await each.quit().catch(() => {})

@@ -3,6 +3,7 @@
 // `mark` is a digest of what the user was shown. When that has changed since, their approval is refused. `token` stands for
 // a file that they have picked.
 
+import type { UsersFile } from '../../../common/repositories'
 import type {
   EarlierPhase,
   PhaseApproval,
@@ -99,7 +100,7 @@ export const Stage06Channels = channels('pipeline:stage06-', {
   earlier: ask<(projectId: string) => Result<EarlierPhase[]>>(),
   rerunChecks: ask<(projectId: string) => Result<Stage06View>>(),
   /** The user's files in the checkout that aren't committed. */
-  usersFiles: ask<(projectId: string) => Result<string[]>>(),
+  usersFiles: ask<(projectId: string) => Result<UsersFile[]>>(),
   /** Takes these of them into the work. */
   takeFiles: ask<(projectId: string, paths: readonly string[]) => Result<Stage06View>>(),
   fixPullRequest: ask<(projectId: string) => Result<Stage06View>>(),

@@ -4,15 +4,22 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
+import type { UsersFile } from '../../../common/repositories'
 import type { Checkout } from '../checkout-types'
 import { SUBMODULE_MODE } from '../commands/add'
 import type { CheckoutHandle } from '../commands/git'
 import { lockedGit } from './queue'
 import { uncommittedChanges } from './written'
 
-/** The files with changes of the user that aren't committed. They get into a commit only when the user names them. */
-export const usersFiles = (checkout: Checkout): Promise<string[]> =>
-  lockedGit(checkout, async handle => (await uncommittedChanges(handle)).users)
+/**
+ * The files with changes of the user that aren't committed. They get into a commit only when the user names them. Those into which
+ * an agent has written as well probably belong to the product: without them, its work is missing there.
+ */
+export const usersFiles = (checkout: Checkout): Promise<UsersFile[]> =>
+  lockedGit(checkout, async handle => {
+    const { users, shared } = await uncommittedChanges(handle)
+    return users.map(path => ({ path, belongs: shared.includes(path) }))
+  })
 
 /** By path: whether the file belongs to the product. */
 type Choices = Record<string, boolean>

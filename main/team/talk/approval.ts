@@ -3,6 +3,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { plural } from '../../../common/amounts'
+import type { UsersFile } from '../../../common/repositories'
 import { kindOf } from '../../../common/stage-kinds'
 import { someOf } from '../../../common/texts'
 import type { StageView } from '../../core/bridge/stage-view'
@@ -104,6 +105,14 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
       `Stage ${pad2(stage.number)} is being worked on. It can be approved when that is done.`,
     )
   }
+  const usersFiles = await usersFilesAt(kind, project.id)
+  const shared = kind === 'implementation' && usersFiles.find(({ belongs }) => belongs)
+  if (shared) {
+    return fail(
+      'invalid_state',
+      `The agent has worked on ${clip(shared.path)}, which has uncommitted changes of the user, too. They have to say on the stage’s own screen whether it belongs to the product.`,
+    )
+  }
   const phase = 'current' in view && typeof view.current === 'number' ? { phase: view.current } : {}
   return ok({
     projectName: clip(project.name, LONGEST_NAME),
@@ -114,7 +123,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
     ownWork: clip(ownWorkIn(ownCommits)[0]),
-    leftOut: leftOutText(await usersFilesAt(kind, project.id)),
+    leftOut: leftOutText(usersFiles),
     objections: await objectionsAt(project.id, stage.number),
     stopsWork,
     ...phase,
@@ -123,21 +132,20 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
 }
 
 /** The user's uncommitted files, at the stages whose approval merges the product's code. */
-async function usersFilesAt(kind: StageKind, projectId: string): Promise<string[]> {
-  if (kind === 'testing') {
-    return (
-      driverOf(kind)
-        ?.peek(projectId)
-        ?.usersFiles.map(({ path }) => path) ?? []
-    )
-  }
+async function usersFilesAt(kind: StageKind, projectId: string): Promise<UsersFile[]> {
+  if (kind === 'testing') return driverOf(kind)?.peek(projectId)?.usersFiles ?? []
   const files = kind === 'implementation' ? await driverOf(kind)?.usersFiles(projectId) : null
   return files?.ok ? files.data : []
 }
 
-function leftOutText(files: readonly string[]): string {
+function leftOutText(files: readonly UsersFile[]): string {
   if (!files.length) return ''
-  const names = clip(someOf(files, MOST_NAMED))
+  const names = clip(
+    someOf(
+      files.map(({ path }) => path),
+      MOST_NAMED,
+    ),
+  )
   return `Your changes to ${plural(files.length, 'file')} aren’t part of the product yet, and stay in your folder: ${names}. To add any, approve on the stage’s own screen.`
 }
 

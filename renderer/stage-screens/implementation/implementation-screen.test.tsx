@@ -405,10 +405,15 @@ describe('a merged phase', () => {
   })
 })
 
+const USERS_FILES = [
+  { path: 'prices.js', belongs: true },
+  { path: 'pay.js', belongs: false },
+]
+
 test('of the files that nobody has committed, the user picks those in which they have mended something', async () => {
   shows({ ...returned, asksForFiles: true })
   answer({
-    'pipeline:stage06-users-files': () => ok(['pay.js', 'salaries.txt']),
+    'pipeline:stage06-users-files': () => ok(USERS_FILES),
     'pipeline:stage06-take-files': () => ok(approved),
   })
   await render(<App />)
@@ -416,20 +421,21 @@ test('of the files that nobody has committed, the user picks those in which they
   await page.getByRole('checkbox', { name: 'pay.js' }).click()
   await expectAccessible()
   await button('Continue with the ticked files').click()
-  expect(callsOf('pipeline:stage06-take-files')).toEqual([[expect.any(String), ['pay.js']]])
+  expect(callsOf('pipeline:stage06-take-files')).toEqual([[expect.any(String), ['prices.js', 'pay.js']]])
 })
 
 test('a phase isn’t merged as long as a ticked file of the user’s waits to be added', async () => {
   shows(review)
   answer({
-    'pipeline:stage06-users-files': () => ok(['pay.js', 'salaries.txt']),
+    'pipeline:stage06-users-files': () => ok(USERS_FILES),
     'pipeline:stage06-refresh-checks': () => ok(review),
   })
   await render(<App />)
   await button(/^Approve phase/).click()
   const dialog = page.getByRole('dialog')
-  await expect.element(dialog.getByText('Merge and approve')).toBeEnabled()
-  await dialog.getByRole('checkbox', { name: 'pay.js' }).click()
+  // The agent has worked on that one, too.
   await expect.element(dialog.getByText('Merge and approve')).toBeDisabled()
   await expect.element(dialog.getByRole('button', { name: 'Add to this phase' })).toBeEnabled()
+  await dialog.getByRole('checkbox', { name: 'prices.js' }).click()
+  await expect.element(dialog.getByText('Merge and approve')).toBeEnabled()
 })

@@ -1,11 +1,10 @@
 /** The notices over the panes of stage 06: fixes that a later stage wants, and whatever keeps the work from going on. */
 import { Pause } from 'lucide-react'
-import { useState } from 'react'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { interruptionReason, ReturnedBanner, useNeighbours } from '../common'
-import { TakeFiles } from './approval/take-files'
+import { TakeFiles, useUsersFiles } from './approval/take-files'
 import type { LoadedStage06 } from './use-stage06'
 import { currentPhase } from './words'
 
@@ -19,20 +18,10 @@ interface Notices06Props {
 export const Notices06 = ({ handle, onReport, deploys }: Notices06Props) => {
   const { state } = handle
   const { report, working, gitError, interrupted, error } = state
-  const [tickedFiles, setTickedFiles] = useState<readonly string[]>([])
   return (
     <>
       <Returned state={state} />
-      {state.asksForFiles && !working && (
-        <TakeFiles
-          handle={handle}
-          ticked={tickedFiles}
-          onTick={setTickedFiles}
-          label="Continue with the ticked files"
-        >
-          Tick those in which you have mended something. “Continue” at the top leaves all of them out.
-        </TakeFiles>
-      )}
+      {state.asksForFiles && !working && <MendedFiles handle={handle} />}
       {report && report.problems.length > 0 && !working?.fixing && (
         <InlineAlert
           tone="danger"
@@ -84,5 +73,15 @@ function Returned({ state }: { state: Stage06View }) {
       {loopReturn.fixTasks > 0 &&
         `· ${counted(loopReturn.fixTasks, 'fix task')} in the Fixes phase below${onward}.`}
     </ReturnedBanner>
+  )
+}
+
+/** Asks which files the user has mended by hand. */
+function MendedFiles({ handle }: Pick<Notices06Props, 'handle'>) {
+  const usersFiles = useUsersFiles(handle.state.projectId)
+  return (
+    <TakeFiles handle={handle} usersFiles={usersFiles} label="Continue with the ticked files">
+      Tick those in which you have mended something. “Continue” at the top leaves all of them out.
+    </TakeFiles>
   )
 }

@@ -287,11 +287,12 @@ test('a file of the user on which the agent has built comes along when they say 
   await t.build(row)
   t.checkout.write('prices.js', 'export const prices = []\n')
   t.checkout.write('salaries.txt', 'Private\n')
-  expect(must(await usersFiles(t.id)).toSorted()).toEqual(['prices.js', 'salaries.txt'])
+  const users = async () => must(await usersFiles(t.id)).map(({ path }) => path)
+  expect((await users()).toSorted()).toEqual(['prices.js', 'salaries.txt'])
 
   must(await takeFiles(t.id, ['prices.js']))
   expect(t.remote.at(row.branch!, 'prices.js')).toContain('prices')
-  expect(must(await usersFiles(t.id))).toEqual(['salaries.txt'])
+  expect(await users()).toEqual(['salaries.txt'])
   expect(await approve(t)).toMatchObject({ ok: true })
   expect(t.remote.at('main', 'prices.js')).toContain('prices')
   expect([t.checkout.status(), t.remote.git('log', '--all', '--format=%h', '--', 'salaries.txt')]).toEqual([

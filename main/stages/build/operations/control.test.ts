@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import type { Result } from '../../../core/result'
+import { ensureCheckout } from '../../../git'
 import { createPhases, listPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
@@ -172,4 +173,24 @@ test('what the user saves while the agent writes its own files stays theirs', as
   expect(await t.after(stage06.start(t.id))).toMatchObject({ tasks: 'done', error: null })
   expect(t.remote.at(t.record.phases[0]!.branch!, 'basket.js')).toBe('basket')
   expect(t.checkout.status()).toBe('?? diary.txt')
+})
+
+test('what the agent writes into a file that the user has changed waits for their yes, and is asked for', async () => {
+  const t = await toBuild('Basket')
+  expect(await ensureCheckout(t.id, 'https://github.com/acme/shop', process.env)).toMatchObject({ ok: true })
+  t.checkout.write('README.md', 'A shop\n\nMine\n')
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'basket.js', content: 'basket\n' },
+    { write: 'README.md', content: 'A shop\n\nMine\n\nWith a basket\n' },
+    { say: 'COMMIT: feat(book): basket' },
+  ])
+  expect(await t.after(stage06.start(t.id))).toMatchObject({ tasks: 'done', error: null })
+  const phase = t.record.phases[0]!
+  expect(t.remote.at(phase.branch!, 'README.md')).not.toContain('Mine')
+  const lines = must(await stage06.taskLog(t.id, 1, '1'))
+  expect(lines.map(({ text }) => text).join('\n')).toContain('README.md had changes of yours before')
+
+  expect(must(await stage06.usersFiles(t.id))).toEqual([{ path: 'README.md', belongs: true }])
+  must(await stage06.takeFiles(t.id, ['README.md']))
+  expect(t.remote.at(phase.branch!, 'README.md')).toContain('With a basket')
 })

@@ -1,6 +1,7 @@
 // Files that the user has changed and never committed. They stay in the folder, unless the user says that they belong to the
 // product: an agent may have built on one.
 
+import type { UsersFile } from '../../../../common/repositories'
 import { getShellEnv } from '../../../core/process'
 import { fail, messageOf, ok, type Result } from '../../../core/result'
 import { commitPhase, hold, usersFiles as usersFilesIn } from '../../../git'
@@ -17,7 +18,7 @@ import { phaseTarget } from '../pull-request/open'
 import { outdateReport, recordCommit } from '../turns/commit'
 import type { StageAnswer } from './control'
 
-export const usersFiles = (projectId: string): Promise<Result<string[]>> =>
+export const usersFiles = (projectId: string): Promise<Result<UsersFile[]>> =>
   store.use(projectId, async ({ checkout }) => {
     try {
       return ok(checkout ? await usersFilesIn(checkout) : [])

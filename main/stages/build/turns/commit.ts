@@ -1,5 +1,6 @@
 // Commits what a turn has changed to the phase's branch and pushes it. The terminal, the log and the screen show that.
 
+import { someOf } from '../../../../common/texts'
 import type { TurnTracker } from '../../../agents'
 import { commitPhase, findPhaseCommit, type PhaseCommit, type Tree } from '../../../git'
 import type { Run } from '../../../session/records'
@@ -43,6 +44,12 @@ export async function commitWork(
   const secretFiles = paths ? [] : (await tree.changedFiles()).filter(path => /(?:^|\/)\.env/.test(path))
   if (secretFiles.length) {
     tracker.info(`  · ${secretFiles.join(', ')} may hold secrets and stays out of every commit`)
+  }
+  const { shared } = paths ? { shared: [] } : await tree.uncommitted()
+  if (shared.length) {
+    tracker.info(
+      `  · ${someOf(shared)} had changes of yours before: say whether they belong to the phase when you approve it`,
+    )
   }
   recordCommit(record, run, row, result, { task: task?.id, tracker })
   return result.commit

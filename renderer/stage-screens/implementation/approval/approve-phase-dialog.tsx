@@ -1,6 +1,7 @@
 /** Approves the phase under review, which merges it; or the stage, when every phase is merged. */
 import { ExternalLink, GitMerge } from 'lucide-react'
-import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { useEffect, useEffectEvent, useId } from 'react'
+import { someOf } from '../../../../common/texts'
 import type { PhaseView, Stage06View } from '../../../../main/stages/build/phases/records'
 import { useRemembered } from '../../../ui/data'
 import { counted, OS, pad2 } from '../../../ui/format'
@@ -10,7 +11,7 @@ import { ChecksLine } from '../report/checks-line'
 import type { LoadedStage06 } from '../use-stage06'
 import { countDone, phaseTitle } from '../words'
 import styles from './approval.module.css'
-import { TakeFiles } from './take-files'
+import { TakeFiles, useUsersFiles } from './take-files'
 
 interface ApprovePhaseDialogProps {
   handle: LoadedStage06
@@ -35,11 +36,12 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
   const lacksGreenChecks = checks?.unread || /pending|failure/.test(checks?.state ?? '')
   const isHeldUp = !isMerged && state.settings.requireGreenChecks && lacksGreenChecks
 
-  /** Those of the user's own files that they are about to add. The phase then has to be checked and looked at once more. */
-  const [tickedFiles, setTickedFiles] = useState<readonly string[]>([])
+  const usersFiles = useUsersFiles(state.projectId)
+  /** Once they are added, the phase has to be checked and looked at once more. */
+  const hasFilesToAdd = !isMerged && usersFiles.ticked.length > 0
 
   function disabledReason(): string | undefined {
-    if (tickedFiles.length) return 'Add the ticked files first, or take the ticks away.'
+    if (hasFilesToAdd) return 'Add the ticked files first, or take the ticks away.'
     return isHeldUp && checks?.unread ? CHECKS_UNREAD : undefined
   }
 
@@ -64,7 +66,7 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
       subtitle={subtitleOf(state, phase, isLast)}
       labels={buttonLabels()}
       icon={GitMerge}
-      disabled={isHeldUp || tickedFiles.length > 0}
+      disabled={isHeldUp || hasFilesToAdd}
       disabledReason={disabledReason()}
       approve={(note, mark) => handle.approvePhase({ phase: phase.number, note, continueNext }, mark)}
       placeholder={isMerged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
@@ -72,9 +74,10 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
     >
       {!isMerged && <PhaseSummary handle={handle} phase={phase} />}
       {!isMerged && (
-        <TakeFiles handle={handle} ticked={tickedFiles} onTick={setTickedFiles} label="Add to this phase">
-          They stay in your folder, and nobody else gets them. Tick those that the product needs: the agent
-          may have built on them.
+        <TakeFiles handle={handle} usersFiles={usersFiles} label="Add to this phase">
+          {usersFiles.agentsFiles.length
+            ? `The agent has worked on ${someOf(usersFiles.agentsFiles)}, too: without your tick, that work is missing. Files without one stay in your folder.`
+            : 'They stay in your folder, and nobody else gets them. Tick those that the product needs: the agent may have built on them.'}
         </TakeFiles>
       )}
       {!isMerged && phase.exitCriteria.length > 0 && (

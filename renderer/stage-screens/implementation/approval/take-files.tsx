@@ -1,44 +1,58 @@
 /** Adds files that the user has changed themselves to the phase, or to what was mended by hand. */
-
 import { useState } from 'react'
 import { ask, useApi } from '../../../ui/data'
 import { Button } from '../../../ui/kit'
 import { UsersFiles } from '../../common'
 import type { LoadedStage06 } from '../use-stage06'
 
+/** The user's own files, and those of them that are ticked. */
+export function useUsersFiles(projectId: string) {
+  const { data, reload } = useApi(
+    'stage06.users-files',
+    () => ask(() => window.plovin!.stage06.usersFiles(projectId)),
+    [projectId],
+    { keep: false },
+  )
+  /** Null: the user hasn't ticked anything yet. */
+  const [choice, setTicked] = useState<readonly string[] | null>(null)
+  const files = data ?? []
+  /** The agent has worked on these, too. */
+  const agentsFiles = files.flatMap(({ path, belongs }) => (belongs ? path : []))
+  return {
+    files: files.map(({ path }) => path),
+    agentsFiles,
+    ticked: choice ?? agentsFiles,
+    setTicked,
+    reload,
+  }
+}
+
 interface TakeFilesProps {
-  handle: Pick<LoadedStage06, 'state' | 'busy' | 'takeFiles'>
-  ticked: readonly string[]
-  onTick: (ticked: string[]) => void
+  handle: Pick<LoadedStage06, 'busy' | 'takeFiles'>
+  usersFiles: ReturnType<typeof useUsersFiles>
   /** What the button does with the ticked files: "Add to this phase" */
   label: string
   /** Why the answer matters here. */
   children: string
 }
 
-export function TakeFiles({ handle, ticked, onTick, label, children }: TakeFilesProps) {
-  const { projectId } = handle.state
+export function TakeFiles({ handle, usersFiles, label, children }: TakeFilesProps) {
+  const { files, ticked, setTicked, reload } = usersFiles
   const [refusal, setRefusal] = useState<string | null>(null)
-  const files = useApi(
-    'stage06.users-files',
-    () => ask(() => window.plovin!.stage06.usersFiles(projectId)),
-    [projectId],
-    { keep: false },
-  )
 
   async function take() {
     const failure = await handle.takeFiles(ticked)
     setRefusal(failure?.message ?? null)
     if (failure) return
-    onTick([])
-    files.reload()
+    setTicked([])
+    reload()
   }
 
   return (
     <UsersFiles
-      files={files.data ?? []}
+      files={files}
       ticked={ticked}
-      onChange={onTick}
+      onChange={setTicked}
       action={
         <>
           <Button size="sm" disabled={!ticked.length || handle.busy} onClick={take}>
