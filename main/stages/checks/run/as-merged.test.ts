@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { enterStage, hold } from '../../../git'
+import { chooseFiles, enterStage, hold } from '../../../git'
 import { gitProject } from '../../../git/for-tests'
 import { asMerged } from './as-merged'
 
@@ -15,8 +15,11 @@ test('a build gets all that an approval would merge, and nothing that only this 
   shop.write('node_modules/pay/index.js', '')
   shop.write('.env', 'KEY=1\n')
   shop.write('src/new/pay.ts', 'pay()\n')
+  shop.write('src/new/notes.ts', 'Mine\n')
   shop.write('README.md', 'Mine\n')
   rmSync(join(shop.path, 'src/old.ts'))
+  // Of their new files, only those that the user has picked belong to the product.
+  await chooseFiles(target.checkout, { 'src/new/pay.ts': true })
   let copy = ''
   const seen = await hold(target, {}, tree =>
     asMerged(target, { env: process.env }, tree, async folder => {
