@@ -10,7 +10,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { placeIn } from '../findings/place'
 import { pathMapperFor } from '../findings/source'
-import { distinct, minutesText } from '../findings/words'
+import { distinct, minutesText, tail } from '../findings/words'
 import { report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
@@ -76,14 +76,16 @@ export async function verdictOn(
     hasPassed: passedIn(report, pathIn),
   }
 
-  const failures = [...(await failuresIn(context, report, runs)), ...otherFailures]
+  const failures = [...(await failuresIn(context, report, ran)), ...otherFailures]
   const hasFailed = failures.some(({ severity }) => severity !== 'low')
   const isBelowThreshold = !hasFailed && missesThreshold(context, ran, counts)
   const otherProblems =
     hasFailed || isBelowThreshold ? [] : await withPlaces(await brokenOff(context, ran, counts), context, ran)
   const findings = [...failures, ...otherProblems]
   if (findings.length) {
-    const isComplete = !otherProblems.length && !counts.lost
+    // An error may have kept all tests from running, as that of their server.
+    const hasRun = files.length > 0 || otherFailures.length > 0
+    const isComplete = hasRun && !otherProblems.length && !counts.lost
     return { ...look, outcome: failedWith({ ...common, findings }, counts, isComplete) }
   }
   if (!runs.length) return judgeByFigures(context, ran, common)
@@ -159,16 +161,17 @@ function failureSummary(
 async function failuresIn(
   context: CheckContext,
   report: TestReport,
-  runs: readonly TestRun[],
+  { reported: { tests: runs }, output }: TestCommand,
 ): Promise<Found[]> {
   const serviceIn = await servicesOf(context.repo)
   const allErrors = runs.flatMap(run => run.errors)
   const errors = allErrors.filter(error => !isSetupProblem(error))
   // A command may run the same tests twice, as for two browsers.
   const failedTests = distinct(await testFindings(context, report))
-  const place = await placeIn(errors.join('\n'), context.repo.root)
+  const serverOutput = countsIn(report).total ? null : serverOutputIn(output)
+  const place = await placeIn([serverOutput, ...errors].join('\n'), context.repo.root)
   const failures = errors.length
-    ? [...failedTests, { ...errorsOutsideTests(errors, countsIn(report).total > 0), ...place }]
+    ? [...failedTests, { ...errorsOutsideTests(errors, serverOutput), ...place }]
     : failedTests
   const messages = failures.map(({ fixHint, snippet }) => `${fixHint}\n${snippet}`)
   const missingServices = messages.flatMap(message => serviceIn(message) ?? [])
@@ -184,16 +187,22 @@ async function failuresIn(
   ]
 }
 
-const errorsOutsideTests = (errors: readonly string[], haveTestsRun: boolean): Found =>
+/** `serverOutput` is what their server has printed, if these errors have kept all tests from running. Null: tests have run. */
+const errorsOutsideTests = (errors: readonly string[], serverOutput: string | null): Found =>
   finding({
     severity: 'high',
     title: `${plural(errors.length, 'error')} outside the tests`,
     rule: 'test.unhandled',
-    snippet: errors[0],
-    fixHint: haveTestsRun
-      ? 'Nothing waited for it (a timer, a promise, a server): a test may have passed because of it.'
-      : 'It kept all tests from running. The log may say more.',
+    snippet: serverOutput ? tail(`${serverOutput}\n${errors[0]}`) : errors[0],
+    fixHint:
+      serverOutput === null
+        ? 'Nothing waited for it (a timer, a promise, a server): a test may have passed because of it.'
+        : 'It kept all tests from running. The log may say more.',
   })
+
+/** Playwright puts its name for the server ahead of each line that this prints. */
+const serverOutputIn = (output: string): string =>
+  Array.from(output.matchAll(/^\[WebServer\] (.*)$/gm), ([, line]) => line).join('\n')
 
 /** Says why a command hasn't run all tests to their end, though none has failed. Empty: it has. */
 async function brokenOff(

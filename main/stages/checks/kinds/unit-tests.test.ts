@@ -309,6 +309,16 @@ test('UI tests in the test command run as it says, and count', async () => {
     status: 'failed',
     findings: [{ rule: 'plovin.setup.playwright.browser' }],
   })
+  writeFileSync(
+    join(root, 'playwright.config.js'),
+    `export default { testDir: 'e2e', webServer: { command: 'node serve.js', port: 1 } }`,
+  )
+  writeFileSync(join(root, 'serve.js'), `throw new Error('No shop')`)
+  expect(await outcomeOf(root)).toMatchObject({
+    hasLooked: false,
+    status: 'failed',
+    findings: [{ rule: 'test.unhandled', file: 'serve.js', snippet: expect.stringContaining('No shop') }],
+  })
 })
 
 test.each([
