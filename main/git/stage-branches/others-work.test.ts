@@ -874,6 +874,26 @@ test('a commit that the repository’s own check refuses says so, and where to m
   )
 })
 
+test('a check of the repository that adds all files publishes none of the user’s', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(1))
+  const check = '#!/bin/sh\ngrep -q formatted app.ts || echo "// formatted" >> app.ts\ngit add --all\n'
+  writeFileSync(join(shop.path, '.git/hooks/pre-commit'), check, { mode: 0o755 })
+  shop.write('README.md', 'Half a thought\n')
+  shop.write('salaries.txt', 'private\n')
+  shop.write('prices.txt', 'staged\n')
+  shop.git('add', 'prices.txt')
+  shop.make('app.ts', 'app\n')
+
+  await commitStage(shop.stage(1), wording, { paths: ['app.ts'] })
+  await commitFiles(shop.stage(1), wording, [{ path: SPEC, content: 'a spec\n' }])
+  expect(shop.remote.at(shop.branch(), 'app.ts')).toBe('app\n// formatted')
+  const committed = shop.remote.git('diff', '--name-only', 'main', shop.branch())
+  expect(committed.split('\n')).toEqual([SPEC, 'app.ts'])
+  expect(shop.git('diff', '--cached', '--name-only')).toBe('prices.txt')
+  expect(shop.git('diff', '--name-only')).toBe('README.md')
+})
+
 test.each([false, true])(
   'what an earlier version had merged here and couldn’t push arrives (with commits of the user’s own: %s)',
   async hasOwn => {
