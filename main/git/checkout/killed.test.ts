@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type GitProject, gitProject } from '../for-tests'
 import { builtProgram, killedAt, type Moment } from '../killed-for-tests'
+import { usersFiles } from './users-files'
 
 const SPEC = '.vask/specs/SPEC.md'
 const LINES = ['one', 'two', 'three', 'four', 'five', ''].join('\n')
@@ -48,4 +49,18 @@ test('whatever it was about to do, the next start goes on, and nothing is lost',
   expect(shop.remote.git('ls-tree', '--name-only', 'main')).not.toContain('notes.txt')
   expect([shop.git('stash', 'list'), shop.git('worktree', 'list').split('\n').length]).toEqual(['', 1])
   expect(existsSync(join(shop.path, '.git/index.lock'))).toBe(false)
+})
+
+test('what it has committed last isn’t staged to be undone', async () => {
+  const whole = gitProject()
+  runUntilKilled(whole, Number.POSITIVE_INFINITY, 'before')
+  const commands = readFileSync(join(whole.folder, 'calls'), 'utf8').split('\n')
+  const last = commands.findLastIndex(command => command.includes('commit --quiet --file -'))
+
+  const shop = gitProject()
+  runUntilKilled(shop, last + 1, 'after')
+  expect(shop.status()).toBe('D  fix.ts\n?? fix.ts')
+  // Whatever the next start does first.
+  await usersFiles(shop.checkout)
+  expect(shop.status()).toBe('')
 })

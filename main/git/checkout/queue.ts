@@ -18,6 +18,7 @@ import { open } from './open'
 import { recoverFiles } from './out-of-the-way'
 import { recoverMerge } from './own-merge'
 import { clearSpareWorkTree, inSpareWorkTree } from './spare-work-tree'
+import { updateUsersIndex } from './users-index'
 import { recoverChanges } from './with-local-changes'
 
 /** Has a folder to itself: a stage, or one phase of it. */
@@ -80,6 +81,7 @@ export const lockedGit = <T>(
 async function recover(handle: CheckoutHandle): Promise<void> {
   await clearSpareWorkTree(handle)
   await recoverFromPowerCut(handle)
+  await updateUsersIndex(handle)
   await recoverMerge(handle)
   await recoverChanges(handle)
   await recoverFiles(handle)

@@ -1,10 +1,11 @@
 import { join } from 'node:path'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
-import { filesOfTree, indexLine, inOwnIndex } from '../checkout/own-index'
+import { filesOfTree, inOwnIndex } from '../checkout/own-index'
+import { withUsersIndex } from '../checkout/users-index'
 import { forgetCommitted, uncommittedChanges } from '../checkout/written'
 import { ensureNoRepositories, isUnwanted, SUBMODULE_MODE } from '../commands/add'
 import { commit } from '../commands/commit'
-import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { literalPaths } from '../commands/pathspec'
 import { stageFiles } from '../commands/stage-files'
@@ -94,21 +95,14 @@ async function commitFromFolder(
   message: string,
   files: readonly string[],
 ): Promise<string | null> {
-  const newCommit = await inOwnIndex(handle, async own => {
-    await must(own, ['read-tree', '--reset', '--no-sparse-checkout', 'HEAD'])
-    await stageFiles(own, files)
-    const isSame = (await git(own, ['diff', '--cached', '--quiet'])).code === 0
-    return isSame ? null : commit(own, message)
-  })
-  if (!newCommit) return null
-
-  // The user's own index gets the committed files, and keeps whatever else is staged there.
-  const committed = await filesOfTree(handle, newCommit)
-  forgetCommitted(handle, committed)
-  const lines = files.map(path => indexLine(committed, path, newCommit.length))
-  const options = { input: `${lines.toSorted().join('\0')}\0`, timeoutMs: WORK_TREE_TIMEOUT_MS }
-  await must(handle, ['update-index', '-z', '--index-info'], options)
-  // Git answers with an error when there are other changes.
-  await git(handle, ['update-index', '-q', '--refresh'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  const newCommit = await withUsersIndex(handle, () =>
+    inOwnIndex(handle, async own => {
+      await must(own, ['read-tree', '--reset', '--no-sparse-checkout', 'HEAD'])
+      await stageFiles(own, files)
+      const isSame = (await git(own, ['diff', '--cached', '--quiet'])).code === 0
+      return isSame ? null : commit(own, message)
+    }),
+  )
+  if (newCommit) forgetCommitted(handle, await filesOfTree(handle, newCommit))
   return newCommit
 }
