@@ -7,11 +7,12 @@ import { mkdir, readFile, rm, stat, utimes } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { flushFiles } from '../../../common/node/flush.mjs'
 import { replaceFile } from '../../../common/node/replace-file'
-import { type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { sha } from '../commands/sha'
 import { makeEntry } from '../commands/stash'
+import { existingPaths } from '../exists'
 import { stashFilesAs } from './move-to-stash'
-import { changedPaths, filesOfTree, saveFolder } from './own-index'
+import { changedPaths, type Files, filesOfTree, saveFolder } from './own-index'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
 import {
   begunByAgents,
@@ -81,14 +82,54 @@ export async function discardFolderState(handle: CheckoutHandle): Promise<void> 
   await git(handle, ['update-ref', '-d', GUARD_REF])
 }
 
-/** The files that had changes of the user when the state was saved. They belong in no commit of an agent. */
-export async function usersFilesBefore(handle: CheckoutHandle): Promise<string[]> {
+/**
+ * Files that belong in no commit of an agent: those that had changes of the user when the state was saved, copies of them, and
+ * what the user has written since.
+ */
+export async function usersFilesSince(
+  handle: CheckoutHandle,
+  isPrograms: (path: string) => boolean,
+): Promise<string[]> {
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (!entry || !(await sha(handle, entry))) return []
   const savedFiles = await filesOfTree(handle, entry)
+  const committedBefore = await filesOfTree(handle, `${entry}^1`)
+  const users = usersPaths(handle, committedBefore, savedFiles)
+  const isCopy = copyFinder(handle, users, committedBefore, savedFiles)
+  const committed = await filesOfTree(handle, 'HEAD')
+  const others = changedPaths(committedBefore, committed).filter(
+    path => isCopy(path, committed.get(path)) || !isPrograms(path),
+  )
+  return [...new Set([...users, ...others])]
+}
+
+/** The files with changes that the user hadn't committed, also where an agent had written into them. */
+function usersPaths(handle: CheckoutHandle, committed: Files, saved: Files): string[] {
   const writerBefore = writerFinder(handle)
-  const isUsers = (path: string) => [null, 'both'].includes(writerBefore(path, savedFiles.get(path)))
-  return changedPaths(await filesOfTree(handle, `${entry}^1`), savedFiles).filter(isUsers)
+  const isUsers = (path: string) => [null, 'both'].includes(writerBefore(path, saved.get(path)))
+  return changedPaths(committed, saved).filter(isUsers)
+}
+
+/** In bytes. Two people may write the same shorter file by chance, as an empty one. */
+const SHORTEST_COPY = 32
+
+/**
+ * Gives a test whether a file has the content of one of the user's. An agent may have moved or copied that, as a key that lay in
+ * its way. What was committed somewhere is no secret of theirs.
+ */
+function copyFinder(
+  handle: CheckoutHandle,
+  users: readonly string[],
+  committed: Files,
+  saved: Files,
+): (path: string, content: string | undefined) => boolean {
+  const idOf = (content: string | undefined) => content?.split(' ').at(-1) ?? ''
+  const agentsFiles = begunByAgents(handle)
+  const contents = new Set(users.flatMap(path => (agentsFiles.has(path) ? [] : idOf(saved.get(path)))))
+  for (const id of ['', ...[...committed.values()].map(idOf)]) contents.delete(id)
+  const isLong = (path: string) =>
+    (lstatSync(join(handle.dir, path), { throwIfNoEntry: false })?.size ?? SHORTEST_COPY) >= SHORTEST_COPY
+  return (path, content) => contents.has(idOf(content)) && isLong(path)
 }
 
 /** Stashes what a killed process has left. When that fails, the next job tries again. */
@@ -140,22 +181,44 @@ async function changedSince(
   const writerBefore = writerFinder(handle)
   const agentsFiles = begunByAgents(handle)
   const changed = changedPaths(savedFiles, currentFiles).filter(isPrograms)
+  const isCopy = copyFinder(handle, usersPaths(handle, committed, savedFiles), committed, savedFiles)
 
-  /** Of the changed files, those with changes that the user had made before. */
+  /** Of the changed files, those with something that the user had written before. */
   const users = new Set<string>()
   const lost: string[] = []
   for (const path of changed) {
     const content = savedFiles.get(path)
     const writer = writerBefore(path, content)
+    if (isCopy(path, currentFiles.get(path))) users.add(path)
     if (content === committed.get(path) || writer === 'agent' || writer === 'check') continue
     if (!agentsFiles.has(path)) users.add(path)
     if (content && !writer) lost.push(path)
   }
+  const hidden = await ignoredSince(handle, lost, savedFiles, currentFiles)
 
-  noteWritten(handle, changed, currentFiles, path => (users.has(path) ? 'both' : 'agent'))
+  const written = changed.filter(path => !hidden.has(path))
+  noteWritten(handle, written, currentFiles, path => (users.has(path) ? 'both' : 'agent'))
   noteRepositories(handle, repositories, 'agent')
   forgetCommitted(handle, await filesOfTree(handle, 'HEAD'))
   // From now on these files count as whole, so they have to survive a power cut.
   await flushFiles(changed.filter(path => currentFiles.has(path)).map(path => join(handle.dir, path)))
-  return lost
+  return lost.filter(path => !hidden.has(path))
+}
+
+/** Of these files, those that are as they were saved, and only missing in `current` since a new .gitignore covers them. */
+async function ignoredSince(
+  handle: CheckoutHandle,
+  paths: readonly string[],
+  saved: Files,
+  current: Files,
+): Promise<ReadonlySet<string>> {
+  const present = await existingPaths(
+    handle.dir,
+    paths.filter(path => !current.has(path)),
+  )
+  if (!present.length) return new Set()
+  const options = { input: present.join('\n'), timeoutMs: WORK_TREE_TIMEOUT_MS }
+  const { code, stdout } = await git(handle, ['hash-object', '--stdin-paths'], options)
+  const ids = code === 0 ? stdout.split('\n') : []
+  return new Set(present.filter((path, index) => saved.get(path)?.endsWith(` ${ids[index]}`)))
 }

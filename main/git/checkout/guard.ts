@@ -14,7 +14,7 @@ import { sha } from '../commands/sha'
 import { restoreLostEntries, stashEntries } from '../commands/stash'
 import { committedOnLeaving } from '../stage-branches/leave'
 import type { StageTarget } from '../stage-branches/records'
-import { discardFolderState, saveFolderState, stashChangedWork, usersFilesBefore } from './as-before'
+import { discardFolderState, saveFolderState, stashChangedWork, usersFilesSince } from './as-before'
 import { keepPrivate } from './keep-private'
 import { moveToStash, restore } from './move-to-stash'
 import { saveFolder, treeOfFolder } from './own-index'
@@ -41,15 +41,15 @@ interface GuardOptions {
   label: string
   /** Without it, everything may be written. */
   writes?: Writes
-  /** Called when the work is over: the files that the program says it has written. Null: it may have written others, too. */
-  reported?: () => ReadonlySet<string> | null
+  /** Called when the work is over. False for a file that only the user can have changed meanwhile. */
+  mayHaveWritten?: (path: string) => boolean
 }
 
 /** Runs `work`, and throws when it has left the branch or rewritten its commits. */
 export async function guard<T>(
   target: StageTarget,
   branch: string,
-  { env, label, writes, reported = () => null }: GuardOptions,
+  { env, label, writes, mayHaveWritten = () => true }: GuardOptions,
   work: () => Promise<T>,
 ): Promise<Guarded<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
@@ -75,7 +75,7 @@ export async function guard<T>(
     await ensureCommitIsKept(handle, branch, stateBefore.head)
     await keepPrivate(handle, stateBefore.head, {
       secrets: Object.values(secretsGiven(env ?? {})),
-      usersFiles: await usersFilesBefore(handle),
+      usersFiles: await usersFilesSince(handle, mayHaveWritten),
     })
 
     const allowedPaths = typeof writes === 'function' ? writes() : writes
@@ -86,8 +86,7 @@ export async function guard<T>(
     if (!isOutermost) return stashed
     // The program has changed nothing, so what is different was changed by the user meanwhile: it is no loss.
     if (allowedPaths === null) await discardFolderState(handle)
-    const files = reported()
-    const stashedWork = await stashChangedWork(handle, path => files?.has(path) ?? true)
+    const stashedWork = await stashChangedWork(handle, mayHaveWritten)
     return stashed ?? stashedWork
   })
   // When cleaning up has failed on its way, the user's unfinished work is still saved, and is looked after here.

@@ -1,7 +1,7 @@
 // Stages, their user and their agents in one folder.
 
 import { execFileSync } from 'node:child_process'
-import { rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -456,6 +456,57 @@ test('an agent that commits everything leaves the user’s files as they were', 
   )
   expect(shop.git('show', '--name-only', '--format=%s', 'HEAD')).toBe('All of it\n\napp.ts')
   expect(shop.status()).toBe(' M README.md\n?? salaries.txt')
+})
+
+test('a file of the user that an agent moves or copies stays out of all commits, and one that it makes executable doesn’t', async () => {
+  const shop = gitProject()
+  shop.commit('run.sh', 'run\n')
+  shop.write('deploy_key', `-----BEGIN OPENSSH PRIVATE KEY-----\n`)
+  shop.write('empty.txt', '')
+  const phase: PhaseTarget = { ...shop.stage(6), phase: { number: 1, name: 'Cart' } }
+  const commitOfTurn = (work: () => void) =>
+    hold(phase, {}, async tree => {
+      await tree.guard('build', async () => work())
+      return (await commitPhase(phase, { subject: 'feat: deploy' })).commit?.files
+    })
+
+  const files = await commitOfTurn(() => {
+    shop.write('keys/deploy', shop.read('deploy_key'))
+    rmSync(join(shop.path, 'deploy_key'))
+    shop.write('new.txt', '')
+    chmodSync(join(shop.path, 'run.sh'), 0o755)
+  })
+  expect(files).toEqual(['new.txt', 'run.sh'])
+
+  await commitOfTurn(() => {
+    shop.write('app.ts', 'app\n')
+    shop.write('copy', shop.read('keys/deploy'))
+    shop.git('add', '--all')
+    execFileSync('git', ['-C', shop.path, 'commit', '--quiet', '--message', 'All of it'], {
+      env: { ...process.env, ...MARKS_AGENT },
+    })
+  })
+  expect(shop.git('show', '--name-only', '--format=', 'HEAD')).toBe('app.ts')
+  expect(shop.status()).toBe('?? copy\n?? empty.txt\n?? keys/')
+})
+
+test('conflicts that an agent resolves leave nothing in the user’s stash', async () => {
+  const shop = gitProject()
+  const phase: PhaseTarget = { ...shop.stage(6), phase: { number: 1, name: 'Cart' } }
+  await hold(phase, {}, async tree => {
+    await tree.guard('build', async () => shop.write('README.md', 'A shop with a cart\n'))
+    await commitPhase(phase, { subject: 'feat: cart' })
+    const theirs = shop.colleague()
+    theirs.commit('README.md', 'A shop with books\n')
+    theirs.git('push', '--quiet')
+    shop.write('notes.txt', 'mine\n')
+
+    expect(await startBaseMerge(phase)).toMatchObject({ conflicts: ['README.md'] })
+    await tree.guard('resolve', async () => shop.write('README.md', 'A shop with books and a cart\n'))
+    await commitPhase(phase, { subject: 'Merge main' })
+  })
+  expect(shop.remote.at(shop.branch(), 'README.md')).toBe('A shop with books and a cart')
+  expect([shop.status(), shop.git('stash', 'list')]).toEqual(['?? notes.txt', ''])
 })
 
 test('what a user commits while an agent commits a key is still known for theirs', async () => {

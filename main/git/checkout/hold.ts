@@ -43,14 +43,14 @@ export interface Tree {
    * Runs an agent, a test or another foreign program in the folder. Throws when it ends on another branch, or has rewritten
    * this one's commits. `writes` are the paths that it may change, a folder standing for all below it; without `writes` it may
    * change everything. Other changes go into git's stash, and `stashed` names the entry. Without such changes it may name one
-   * with the user's unfinished work as it was before. `reported` is asked at the end for the only files that the program has
-   * written; null means that there may be others.
+   * with the user's unfinished work as it was before. `mayHaveWritten` tells at the end which of the changed files the
+   * program may have written: the user has changed all others meanwhile.
    */
   guard<T>(
     label: string,
     work: () => Promise<T>,
     writes?: Writes,
-    reported?: () => ReadonlySet<string> | null,
+    mayHaveWritten?: (path: string) => boolean,
   ): Promise<Guarded<T>>
   /** Merges what others have pushed to the branch. Throws when that conflicts. */
   catchUp(): Promise<void>
@@ -156,7 +156,8 @@ function treeActions(
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
   return {
-    guard: (label, job, writes, reported) => guard(target, branch, { env, label, writes, reported }, job),
+    guard: (label, job, writes, mayHaveWritten) =>
+      guard(target, branch, { env, label, writes, mayHaveWritten }, job),
     catchUp: () =>
       inFolder(async handle => {
         await fetch(handle)

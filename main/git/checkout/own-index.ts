@@ -4,6 +4,7 @@ import { cp, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { addUnfinished, isUnwanted, leaveOut, SUBMODULE_MODE, stageChanges } from '../commands/add'
 import { type CheckoutHandle, must } from '../commands/git'
+import { sha } from '../commands/sha'
 
 /** Runs `work` with a handle whose git commands use a copy of the index. */
 export async function inOwnIndex<T>(
@@ -70,9 +71,20 @@ export const lookAtFolder = (handle: CheckoutHandle): Promise<{ files: Files; re
     }
   })
 
+/** The files of the commits and trees that were asked for last, by their ids. In a large repository, each list takes a while. */
+const latestLists = new Map<string, Files>()
+const MOST_LISTS = 4
+
 /** The files of a commit or tree. */
-export const filesOfTree = async (handle: CheckoutHandle, commit: string): Promise<Files> =>
-  readList(await must(handle, ['ls-tree', '-r', '-z', commit]))
+export async function filesOfTree(handle: CheckoutHandle, commit: string): Promise<Files> {
+  const id = /^[\da-f]{40,}$/.test(commit) ? commit : ((await sha(handle, commit)) ?? commit)
+  const files = latestLists.get(id) ?? readList(await must(handle, ['ls-tree', '-r', '-z', id]))
+  latestLists.delete(id)
+  latestLists.set(id, files)
+  const [oldest = ''] = latestLists.keys()
+  if (latestLists.size > MOST_LISTS) latestLists.delete(oldest)
+  return files
+}
 
 /** "100644 blob 1a2b…\tREADME.md", or "100644 1a2b… 0\tREADME.md" */
 function readList(entries: string): Files {

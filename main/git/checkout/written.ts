@@ -18,14 +18,14 @@ import { readBytesInside } from './read-inside'
  * Who has written a file as it is now:
  * - "agent": an agent or the application itself.
  * - "check": a check, as a test that writes its results. Nobody wants that in a commit.
- * - "both": an agent, in a file that already had changes of the user. So a commit would have these, too.
+ * - "both": an agent, in a file that already had changes of the user, or by copying one. So a commit would have these, too.
  */
 export type Writer = 'agent' | 'check' | 'both'
 
 interface Written {
   /** "user" is only noted of repositories within this one. */
   by: Writer | 'user'
-  /** Git's id of the content, or `DELETED`. */
+  /** Mode and content, as `Files` has them, or `DELETED`. */
   content: string
   /**
    * The content is `digestOf` the bytes in the folder instead. That is how the application notes what it writes: git's id
@@ -67,8 +67,8 @@ function changeRecord(gitDir: string, change: (record: WrittenFiles) => void): v
 const digestOf = (content: string | Uint8Array): string =>
   createHash('sha1').update(Buffer.from(content).toString('latin1').replaceAll('\r\n', '\n')).digest('hex')
 
-/** `content` as `Files` has it, with the file's mode: "100644 1a2b…" */
-const idOf = (content: string | undefined): string => content?.split(' ')[1] ?? DELETED
+/** The content without the mode before it, as in "100644 1a2b…". It alone tells who has written a file. */
+const idOf = (content: string | undefined): string => content?.split(' ').at(-1) ?? DELETED
 
 /** Notes that these files were written, and that they are now as `files` has them. */
 export function noteWritten(
@@ -80,7 +80,7 @@ export function noteWritten(
   if (!paths.length) return
   changeRecord(gitDir, record => {
     for (const path of paths) {
-      record.set(path, { by: typeof by === 'string' ? by : by(path), content: idOf(files.get(path)) })
+      record.set(path, { by: typeof by === 'string' ? by : by(path), content: files.get(path) ?? DELETED })
     }
   })
 }
@@ -89,7 +89,7 @@ export function noteWritten(
 export function forgetCommitted({ gitDir }: Pick<CheckoutHandle, 'gitDir'>, committed: Files): void {
   changeRecord(gitDir, record => {
     for (const [path, { content }] of record) {
-      if (content === idOf(committed.get(path))) record.delete(path)
+      if (content === (committed.get(path) ?? DELETED)) record.delete(path)
     }
   })
 }
@@ -110,7 +110,7 @@ export function noteCheck(
   changeRecord(handle.gitDir, record => {
     for (const path of isNoted) {
       if (onlyReads) record.delete(path)
-      else record.set(path, { by: 'check', content: idOf(files.get(path)) })
+      else record.set(path, { by: 'check', content: files.get(path) ?? DELETED })
     }
   })
 }
@@ -127,8 +127,7 @@ export function noteRepositories(
   if (!folders.length) return
   changeRecord(gitDir, record => {
     for (const folder of folders) {
-      const content = idOf(REPOSITORY)
-      if (record.get(folder)?.content !== content) record.set(folder, { by, content })
+      if (record.get(folder)?.content !== REPOSITORY) record.set(folder, { by, content: REPOSITORY })
     }
   })
 }
@@ -166,7 +165,8 @@ export async function settleRecord(
     for (const [path, digest] of settled) {
       const written = record.get(path)
       // It may have been written once more meanwhile.
-      if (written?.content === digest) record.set(path, { by: written.by, content: idOf(files.get(path)) })
+      if (written?.content !== digest) continue
+      record.set(path, { by: written.by, content: files.get(path) ?? DELETED })
     }
   })
 }
@@ -178,7 +178,7 @@ export function writerFinder({ gitDir }: Pick<CheckoutHandle, 'gitDir'>): Writer
   const record = readRecord(gitDir)
   return (path, content) => {
     const written = record.get(path)
-    return written?.content === idOf(content) ? written.by : null
+    return written && idOf(written.content) === idOf(content) ? written.by : null
   }
 }
 
@@ -244,7 +244,7 @@ export async function writerAfter(checkout: string, path: string): Promise<Write
     if (!(await dirty(handle, [path]))) return 'agent'
     // Git gives the content an id by its rules for this path, which may convert line ends.
     const id = (await must(handle, ['hash-object', '--', path])).trim()
-    return written?.content === id ? writer : 'user'
+    return written && idOf(written.content) === id ? writer : 'user'
   } catch {
     return 'agent'
   }

@@ -75,8 +75,8 @@ async function takeOut(handle: CheckoutHandle, others: readonly string[]): Promi
 /** Programs of the repository that may refuse a commit, in the order in which git asks them. */
 const HOOKS = ['pre-commit', 'prepare-commit-msg', 'commit-msg']
 
-/** The names of those that the repository has. */
-async function hooksOf(handle: CheckoutHandle): Promise<string[]> {
+/** The names of such programs that the repository has. */
+export async function hooksOf(handle: CheckoutHandle): Promise<string[]> {
   const { values } = await handle.settings()
   const folder = values.get('core.hookspath')?.at(-1) ?? join(handle.commonDir, 'hooks')
   const isProgram = await Promise.all(

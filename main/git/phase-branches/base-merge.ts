@@ -5,6 +5,7 @@ import type { Env } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
 import { ensureChangesAreSafe, ensureMergeIsSafe } from '../checkout/before-merge'
 import { mustBeIdle } from '../checkout/must-be-idle'
+import { filesInFolder } from '../checkout/own-index'
 import {
   beginOwnMerge,
   endOwnMerge,
@@ -16,7 +17,7 @@ import {
 } from '../checkout/own-merge'
 import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
-import { uncommittedChanges } from '../checkout/written'
+import { noteWritten, uncommittedChanges } from '../checkout/written'
 import { ensureNoRepositories } from '../commands/add'
 import { commit } from '../commands/commit'
 import { fetch } from '../commands/fetch'
@@ -99,6 +100,8 @@ async function beginMerge(
   begunMerge.conflicts = conflicts
   // Nothing was staged before.
   begunMerge.files = await listFiles(handle, STAGED)
+  // Else the files with conflicts would count as the user's, and be kept for them when an agent resolves these.
+  noteWritten(handle, begunMerge.files, await filesInFolder(handle))
   return { base: from, conflicts }
 }
 

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
-import { filesOfTree, inOwnIndex } from '../checkout/own-index'
+import { filesInFolder, filesOfTree, inOwnIndex } from '../checkout/own-index'
 import { withUsersIndex } from '../checkout/users-index'
-import { forgetCommitted, uncommittedChanges } from '../checkout/written'
+import { forgetCommitted, noteWritten, uncommittedChanges } from '../checkout/written'
 import { ensureNoRepositories, isUnwanted, SUBMODULE_MODE } from '../commands/add'
-import { commit } from '../commands/commit'
+import { commit, hooksOf } from '../commands/commit'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { literalPaths } from '../commands/pathspec'
@@ -103,6 +103,14 @@ async function commitFromFolder(
       return isSame ? null : commit(own, message)
     }),
   )
-  if (newCommit) forgetCommitted(handle, await filesOfTree(handle, newCommit))
+  if (!newCommit) return null
+  const committed = await filesOfTree(handle, newCommit)
+  forgetCommitted(handle, committed)
+  if ((await hooksOf(handle)).length) {
+    // A hook may have formatted these files in the folder only. That is for the next commit.
+    const current = await filesInFolder(handle)
+    const formatted = files.filter(path => current.get(path) !== committed.get(path))
+    noteWritten(handle, formatted, current)
+  }
   return newCommit
 }

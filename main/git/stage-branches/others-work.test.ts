@@ -894,6 +894,18 @@ test('a check of the repository that adds all files publishes none of the user�
   expect(shop.git('diff', '--name-only')).toBe('README.md')
 })
 
+test('what a check of the repository formats in the folder only is in the next commit', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(1))
+  const check = '#!/bin/sh\ngrep -q formatted app.ts || echo "// formatted" >> app.ts\n'
+  writeFileSync(join(shop.path, '.git/hooks/pre-commit'), check, { mode: 0o755 })
+  shop.make('app.ts', 'app\n')
+  for (const text of ['app', 'app\n// formatted']) {
+    await commitStage(shop.stage(1), wording, { paths: ['app.ts'] })
+    expect(shop.remote.at(shop.branch(), 'app.ts')).toBe(text)
+  }
+})
+
 test.each([false, true])(
   'what an earlier version had merged here and couldn’t push arrives (with commits of the user’s own: %s)',
   async hasOwn => {

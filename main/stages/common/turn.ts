@@ -21,12 +21,12 @@ import { Failed, failureOf, newFailure } from '../../core/result'
 import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
 import { mergeEarlierStages } from '../../pipeline'
 import type { RunLogChunk, StageKind } from '../../session/records'
+import { agentsFiles } from './agents-files'
 import type { Drive } from './drive'
 import { line } from './log'
 import { doesMoreThanLook } from './more-than-look'
 import { askOnce } from './paid'
 import { type Authored, repositoryOf, type StageRecord, targetOf } from './record'
-import { reportedFiles } from './reported-files'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
 import type { StageStore } from './store-types'
 import { QUITTING } from './work'
@@ -202,7 +202,7 @@ export async function askAgent(
 
   const mayChangeFiles = writes?.length !== 0
   let hasOnlyLooked = !mayChangeFiles
-  const written = reportedFiles(tree.path)
+  const files = agentsFiles(tree.path)
   /** Other agents may write files of which they don't tell one by one. */
   let tellsFiles = agent.engine === 'claude_code'
   try {
@@ -210,7 +210,7 @@ export async function askAgent(
       ...agentOptions,
       onEvent(event: TurnEvent) {
         if (hasOnlyLooked && doesMoreThanLook(event)) hasOnlyLooked = false
-        written.feed(event)
+        files.feed(event)
         onEvent?.(event)
       },
       agent,
@@ -245,7 +245,7 @@ export async function askAgent(
     // As long as the agent has only looked, nothing that changes in the folder is its doing.
     const writablePaths = writes && (() => (hasOnlyLooked ? null : writes))
     const guarded = await tree
-      .guard(purpose, takeTurn, writablePaths, () => (tellsFiles ? written.get() : null))
+      .guard(purpose, takeTurn, writablePaths, path => !tellsFiles || files.mayHaveWritten(path))
       .catch((error: unknown) => {
         if (!answer) throw error
         return { stashed: null, failure: endedWith(failureOf(error)) }

@@ -135,6 +135,8 @@ function refusalOf(tool, tool_input, settings) {
 /** What `runTurn` needs of an agent. */
 function claudeAgent(session_id, state, settings) {
   let messageCount = 0
+  /** The id of a tool that has begun to work. */
+  let begunTool = null
   let lastText = ''
 
   const printMessage = (content, model = MODEL) => {
@@ -163,9 +165,15 @@ function claudeAgent(session_id, state, settings) {
       printMessage({ type: 'text', text })
     },
 
+    beginTool({ name, input }) {
+      begunTool = `toolu_${session_id.slice(0, 4)}_${messageCount + 1}`
+      printMessage({ type: 'tool_use', id: begunTool, name, input })
+    },
+
     reportTool({ name, input, output, failed = false }) {
-      const id = `toolu_${session_id.slice(0, 4)}_${messageCount + 1}`
-      printMessage({ type: 'tool_use', id, name, input })
+      if (!begunTool) this.beginTool({ name, input })
+      const id = begunTool
+      begunTool = null
       const result = { type: 'tool_result', tool_use_id: id, content: output, is_error: failed }
       const tool_use_result = name === 'Bash' ? { stdout: output, stderr: '' } : output
       printEvent({ type: 'user', message: { role: 'user', content: [result] }, session_id, tool_use_result })

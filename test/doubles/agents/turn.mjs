@@ -27,7 +27,8 @@ const FOREVER_MS = 30 * 60_000
  * `agent` is what one of the four does in its own way. It prints events:
  * - `reportText(text)`, `reportTool({ name, input, output, failed })` with Claude Code's names of the tools, and
  *   `reportEnd({ error, status })`, which answers the exit code; `error` is null when all went well;
- * - `reportBackground(commands)` and `awaitMessage()`, which only Claude Code has.
+ * - `beginTool({ name, input })` before a tool works that `reportTool` reports then, `reportBackground(commands)` and
+ *   `awaitMessage()`, which only Claude Code has.
  *
  * And it may refuse: `refusalToWrite(file)` and `refusalToRun(command)` answer the reason, or nothing when it is
  * allowed. With `canWriteByShell`, the model knows that a file which it may not write can be written by a command.
@@ -83,6 +84,7 @@ const STEPS = {
       agent.reportTool({ name: 'Bash', input: { command }, output, failed })
     const refusal = agent.refusalToRun?.(command)
     if (refusal) return report(refusal, { failed: true })
+    agent.beginTool?.({ name: 'Bash', input: { command } })
     try {
       report(execFileSync('/bin/sh', ['-c', command], { encoding: 'utf8', stdio: 'pipe' }))
     } catch (error) {
