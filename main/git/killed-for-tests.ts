@@ -34,7 +34,7 @@ export function builtProgram(source: string): () => string {
 
 /**
  * Stands in for git, and counts the commands that change something. At the one with the number DIES it kills the program that has
- * called it: before the command, after it, or while git's lock is there, as HOW says.
+ * called it: before the command, after it, while it runs, or while git's lock is there, as HOW says.
  */
 const KILLING_GIT = `#!/bin/sh
 case " $* " in
@@ -47,6 +47,7 @@ case $HOW in
   before) ;;
   locked) touch "$LOCK" ;;
   after) "$REAL" "$@" ;;
+  during) exec 3<&0; "$REAL" "$@" <&3 & sleep 0.2 ;;
 esac
 asks=$PPID
 # On Linux the application has a small process start its programs.
@@ -56,7 +57,7 @@ fi
 kill -9 "$asks"
 `
 
-export type Moment = 'before' | 'locked' | 'after'
+export type Moment = 'before' | 'locked' | 'after' | 'during'
 
 const PATH = process.env.PATH ?? ''
 

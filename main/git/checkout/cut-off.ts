@@ -9,6 +9,8 @@ import { NOT_WHOLE, nameUntilWhole } from '../../../common/node/replace-file'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { asInput, PATHS_FROM_INPUT } from '../commands/pathspec'
 
+const DAY_MS = 24 * 3_600_000
+
 /** Checkouts that this process has checked. Once is enough: a power cut ends the process. */
 const checkedFolders = new Set<string>()
 
@@ -19,6 +21,7 @@ export async function recoverFromPowerCut(handle: CheckoutHandle): Promise<void>
   if (code !== 0) return
   checkedFolders.add(handle.dir)
   await removeHalfWritten(handle)
+  await removeOldIndexes(handle)
   const paths = stdout.split('\0').filter(Boolean)
   const recorded = paths.length ? await writtenByGit(handle) : new Map<string, Written>()
   const emptied: string[] = []
@@ -43,6 +46,16 @@ async function removeHalfWritten(handle: CheckoutHandle): Promise<void> {
   const ownEnding = nameUntilWhole('')
   const halves = stdout.split('\0').filter(path => NOT_WHOLE.test(path) && !path.endsWith(ownEnding))
   for (const path of halves) await rm(join(handle.dir, path), { force: true })
+}
+
+/** Deletes the copies of the index that killed processes have left. A younger one may still be in use. */
+async function removeOldIndexes({ gitDir }: CheckoutHandle): Promise<void> {
+  const folder = join(gitDir, 'plovin')
+  for (const name of await readdir(folder).catch(() => [])) {
+    const file = join(folder, name)
+    const isOld = Date.now() - ((await stat(file).catch(() => null))?.ctimeMs ?? 0) > DAY_MS
+    if (name.endsWith('.index') && isOld) await rm(file, { force: true })
+  }
 }
 
 /** Deletes empty files in the folder and all below it. */

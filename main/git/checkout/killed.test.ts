@@ -1,9 +1,9 @@
 // Ends the application around its git commands, over and over: what the user has and what was approved outlive it.
 
 import { spawnSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type GitProject, gitProject } from '../for-tests'
 import { builtProgram, killedAt, type Moment } from '../killed-for-tests'
 import { usersFiles } from './users-files'
@@ -51,16 +51,22 @@ test('whatever it was about to do, the next start goes on, and nothing is lost',
   expect(existsSync(join(shop.path, '.git/index.lock'))).toBe(false)
 })
 
-test('what it has committed last isn’t staged to be undone', async () => {
-  const whole = gitProject()
-  runUntilKilled(whole, Number.POSITIVE_INFINITY, 'before')
-  const commands = readFileSync(join(whole.folder, 'calls'), 'utf8').split('\n')
-  const last = commands.findLastIndex(command => command.includes('commit --quiet --file -'))
+test.each<Moment>(['after', 'during'])(
+  'a commit is whole, and isn’t staged to be undone, when it was killed %s that',
+  async how => {
+    const whole = gitProject()
+    runUntilKilled(whole, Number.POSITIVE_INFINITY, 'before')
+    const commands = readFileSync(join(whole.folder, 'calls'), 'utf8').split('\n')
+    const last = commands.findLastIndex(command => command.includes('commit --quiet --file -'))
 
-  const shop = gitProject()
-  runUntilKilled(shop, last + 1, 'after')
-  expect(shop.status()).toBe('D  fix.ts\n?? fix.ts')
-  // Whatever the next start does first.
-  await usersFiles(shop.checkout)
-  expect(shop.status()).toBe('')
-})
+    const shop = gitProject()
+    shop.write('.git/hooks/pre-commit', '#!/bin/sh\nsleep 0.5\n')
+    chmodSync(join(shop.path, '.git/hooks/pre-commit'), 0o755)
+    runUntilKilled(shop, last + 1, how)
+    // Whatever the next start does first.
+    await usersFiles(shop.checkout)
+    await vi.waitFor(() => expect(shop.git('log', '-1', '--name-only', '--format=')).toBe('fix.ts'), 5000)
+    await usersFiles(shop.checkout)
+    expect(shop.status()).toBe('')
+  },
+)

@@ -6,13 +6,19 @@ import { addUnfinished, isUnwanted, leaveOut, SUBMODULE_MODE, stageChanges } fro
 import { type CheckoutHandle, must } from '../commands/git'
 import { sha } from '../commands/sha'
 
+/**
+ * The copy's name, which no other process uses: git goes on with a commit when the application is killed, and would commit that
+ * all files are deleted if the next start took the copy away.
+ */
+const OWN_INDEX = `${process.pid}.index`
+
 /** Runs `work` with a handle whose git commands use a copy of the index. */
 export async function inOwnIndex<T>(
   handle: CheckoutHandle,
   work: (handle: CheckoutHandle) => Promise<T>,
 ): Promise<T> {
   const folder = join(handle.gitDir, 'plovin')
-  const index = join(folder, 'guard.index')
+  const index = join(folder, OWN_INDEX)
   await mkdir(folder, { recursive: true })
   // With its time: git takes files that are older than the index for unchanged, and the copy would be newer than all.
   await cp(join(handle.gitDir, 'index'), index, { preserveTimestamps: true }).catch(() => {})

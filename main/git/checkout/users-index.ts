@@ -13,12 +13,14 @@ const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'committ
 
 /** Runs `makeCommit`. The files of its commit are then in the user's index, which keeps whatever else is staged there. */
 export async function withUsersIndex<T>(handle: CheckoutHandle, makeCommit: () => Promise<T>): Promise<T> {
+  const before = (await sha(handle, 'HEAD')) ?? ''
   await mkdir(dirname(markFile(handle)), { recursive: true })
-  replaceFile(markFile(handle), (await sha(handle, 'HEAD')) ?? '')
+  replaceFile(markFile(handle), before)
   try {
     return await makeCommit()
   } finally {
-    await updateUsersIndex(handle)
+    if ((await sha(handle, 'HEAD')) === before) await rm(markFile(handle), { force: true })
+    else await updateUsersIndex(handle)
   }
 }
 
@@ -26,6 +28,8 @@ export async function withUsersIndex<T>(handle: CheckoutHandle, makeCommit: () =
 export async function updateUsersIndex(handle: CheckoutHandle): Promise<void> {
   const before = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (before === null) return
+  // After a kill, git may still be making the commit: the repository's own checks can take minutes.
+  if ((await sha(handle, 'HEAD')) === before) return
   // When the user has gone on since with a commit or on another branch, nothing is left to do.
   if (before && (await sha(handle, 'HEAD^')) === before) {
     const committed = await filesOfTree(handle, 'HEAD')
