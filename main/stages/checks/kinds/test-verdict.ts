@@ -253,7 +253,7 @@ async function brokenOff(
   if (service) return [needsService([service])]
   if (!hasPassed) return [failedRun('The test script failed', RULE, output, HINT)]
   if (namesOnlyThreshold(output)) {
-    const hint = 'All tests that ran have passed. Whatever follows them in the command didn’t run.'
+    const hint = 'All tests that ran have passed. Whatever follows them in the command may not have run.'
     return [failedRun('A missed coverage threshold ended the test command', RULE, output, hint)]
   }
   return [failedRun('All tests passed, but the test command failed', RULE, output, HINT)]
@@ -313,7 +313,7 @@ const onlyForeign = (tool: string, config: CheckConfig, files: readonly string[]
  */
 function judgeByFigures(
   { repo }: CheckContext,
-  { output }: TestCommand,
+  { output, result }: TestCommand,
   common: Pick<CheckOutcome, 'tool' | 'config' | 'output'>,
 ): Look {
   const scripts = [...Object.values(repo.node?.scripts ?? {}), repo.makeTest].join('\n')
@@ -336,6 +336,11 @@ function judgeByFigures(
       // Nothing says which tests have run, so all whose file is still there count as passed.
       hasPassed: (_, hasMoved) => !hasMoved,
     }
+  }
+  if (result.code !== 0) {
+    const fixHint =
+      'The test command finds none, and fails because of that. Fix writes tests for the core logic, or dismiss to go on without them.'
+    return emptyLook({ ...noTests(common.tool!, common.config, { fixHint }), output: common.output })
   }
   return emptyLook({
     ...noTests(common.tool!, common.config, {

@@ -438,6 +438,7 @@ setInterval(() => {}, 1000)`,
 test.each([
   ['npm test --workspaces --if-present', 'Nothing shows that a test ran'],
   ['echo "3 tests passed"', 'Nothing shows that a test ran'],
+  ['echo "No tests found" && exit 1', 'No unit tests in the repository'],
   ['echo "Error: no test specified" && exit 1', 'Nothing at the root of the repository runs its unit tests'],
 ])('a product without tests isn’t green: %s', async (script, summary) => {
   const pack = { name: 'shop', workspaces: ['mail'], scripts: { test: script } }
