@@ -22,6 +22,13 @@ import { goTo } from './switch-to'
 export const approvedTip = async (handle: CheckoutHandle, base: string): Promise<string | null> =>
   (await sha(handle, waitingRef(base))) ?? (await sha(handle, remoteRef(base)))
 
+/**
+ * The user's own base branch, if it isn't the approved one. Somebody may have tried work out there and taken it off again, so that
+ * it has that in its history alone.
+ */
+export const placeOfTrials = async (handle: CheckoutHandle, base: string): Promise<string[]> =>
+  (await approvedTip(handle, base)) ? [localRef(base)] : []
+
 /** Notes that the approved base branch ends with this commit, which the remote still has to get. Null: it has all. */
 export async function setWaiting(handle: CheckoutHandle, base: string, tip: string | null): Promise<void> {
   await must(handle, tip ? ['update-ref', waitingRef(base), tip] : ['update-ref', '-d', waitingRef(base)])

@@ -9,7 +9,7 @@ import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
-import { remoteRef } from '../commands/refs'
+import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { restoreLostEntries, stashEntries } from '../commands/stash'
 import { committedOnLeaving } from '../stage-branches/leave'
@@ -134,7 +134,7 @@ async function stashUnexpected(
   const committed =
     stateNow.head === stateBefore.head ? [] : await differing(handle, stateBefore.head, stateNow.head)
   if (committed.some(path => unexpected.includes(path))) {
-    await keepCommits(handle, 'HEAD', branch)
+    await keepCommits(handle, 'HEAD', localRef(branch))
     await must(handle, ['reset', '--soft', stateBefore.head])
   }
   return moveToStash(handle, label, unexpected, stateBefore.files)

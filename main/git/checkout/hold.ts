@@ -211,7 +211,8 @@ async function uncommit(handle: CheckoutHandle, branch: string, commit: string):
   const own = await ownCommits(handle, [`${commit}..HEAD`])
   const secret = own.length ? await secretToHoldBack(handle, 'HEAD', commit) : null
   const tip = secret ? secret.lastClean : 'HEAD'
-  if (own.length && tip && !(await isAncestor(handle, tip, commit))) await keepCommits(handle, tip, branch)
+  const isLost = own.length > 0 && tip && !(await isAncestor(handle, tip, commit))
+  if (isLost) await keepCommits(handle, tip, localRef(branch))
   noteWritten(handle, await differing(handle, commit, 'HEAD'), await filesOfTree(handle, 'HEAD'))
   await must(handle, ['reset', '--soft', commit])
 }

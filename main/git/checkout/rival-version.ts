@@ -46,7 +46,7 @@ async function lastAuthor(handle: CheckoutHandle, range: string, path: string): 
 
 /** Moves the branch to where it is on the remote. Its own commits stay on a branch for lost commits. */
 export async function resetToRemote(handle: CheckoutHandle, branch: string): Promise<void> {
-  await keepCommits(handle, 'HEAD', branch)
+  await keepCommits(handle, 'HEAD', localRef(branch))
   // Else git takes a file for changed that was just put back, until it has read it again.
   await git(handle, ['update-index', '-q', '--refresh'])
   await must(handle, ['reset', '--quiet', '--keep', remoteRef(branch)], {

@@ -1,23 +1,63 @@
 import { type CheckoutHandle, must } from './git'
+import { isAncestor } from './is-ancestor'
+import { waitingRef } from './refs'
 import { sha } from './sha'
 
 /**
  * Makes a branch for commits that no branch or tag would hold anymore, so that they can be found again. Gives its name, or
- * null when another branch or tag has them. `losing` is a branch that is about to be moved or deleted: it doesn't count.
+ * null when another branch or tag has them. `losing` are full names of branches that don't count: they are about to lose them, or
+ * may have them in their history alone.
  */
 export async function keepCommits(
   handle: CheckoutHandle,
   revision: string,
-  losing?: string,
+  ...losing: string[]
 ): Promise<string | null> {
-  const exclusion = losing ? [`--exclude=${losing}`] : []
-  const elsewhere = ['--not', ...exclusion, '--branches', '--remotes', '--tags']
-  const lost = await must(handle, ['rev-list', '--max-count=1', revision, ...elsewhere])
-  const tip = lost.trim() ? await sha(handle, revision) : null
+  const tip = await sha(handle, revision)
   if (!tip) return null
+  const leavingOut = (await mergesWithout(handle, tip)).map(merge => `--no-contains=${merge}`)
+  const search = ['for-each-ref', '--format=%(refname)', `--contains=${tip}`, ...leavingOut]
+  const places = ['refs/heads', 'refs/remotes', 'refs/tags', waitingRef('')]
+  const holders = await must(handle, [...search, ...places])
+  if (holders.split('\n').some(ref => ref && !losing.includes(ref))) return null
   const branch = keptBranch(tip)
-  await must(handle, ['branch', '--force', branch, tip])
+  await must(handle, ['branch', '--force', '--no-track', branch, tip])
   return branch
 }
 
 export const keptBranch = (commit: string): string => `plovin-kept-${commit.slice(0, 10)}`
+
+/** Begins the line in a merge's message that names the commit of which the merge has taken nothing over. */
+export const LEFT_OUT = 'Plovin-Left-Out: '
+
+/** Whether a branch has begun anew without the commit, and has it in its history alone. */
+export const isLeftOut = async (handle: CheckoutHandle, commit: string): Promise<boolean> =>
+  (await mergesWithout(handle, commit)).length > 0
+
+/** The last commits of all that the range has in its history alone. */
+export const leftOutIn = async (handle: CheckoutHandle, ...range: string[]): Promise<string[]> =>
+  (await mergesLeavingOut(handle, range)).map(({ left }) => left)
+
+/** The merges that have the commit in their history, and have taken nothing of it over. */
+async function mergesWithout(handle: CheckoutHandle, commit: string): Promise<string[]> {
+  const found: string[] = []
+  const merges = await mergesLeavingOut(handle, ['--branches', '--remotes', '--not', commit])
+  for (const { merge, goesOn, left } of merges) {
+    const isOnlyLeft = (await isAncestor(handle, commit, left)) && !(await isAncestor(handle, commit, goesOn))
+    if (isOnlyLeft) found.push(merge)
+  }
+  return found
+}
+
+/** `goesOn` is what the merge has the files of, and `left` that of which it has taken nothing. */
+async function mergesLeavingOut(handle: CheckoutHandle, range: readonly string[]) {
+  const search = ['log', '--merges', '--fixed-strings', `--grep=${LEFT_OUT}`, '--format=%H %P']
+  const merges = await must(handle, [...search, ...range, '--'])
+  return merges
+    .split('\n')
+    .filter(Boolean)
+    .map(line => {
+      const [merge = '', goesOn = '', left = ''] = line.split(' ')
+      return { merge, goesOn, left }
+    })
+}

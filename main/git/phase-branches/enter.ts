@@ -1,6 +1,7 @@
 // Checks out a phase's branch, which is made when the phase begins.
 
 import { type Env, OS } from '../../core/platform'
+import { placeOfTrials } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { stashOwnWork } from '../checkout/own-merge'
@@ -150,7 +151,8 @@ async function makeBranch(
   handle: CheckoutHandle,
   { branch, base, start, tips, onLine }: Beginning,
 ): Promise<void> {
-  const keptHere = tips.local ? await keepCommits(handle, localRef(branch), branch) : null
+  const losing = [localRef(branch), ...(await placeOfTrials(handle, base))]
+  const keptHere = tips.local ? await keepCommits(handle, localRef(branch), ...losing) : null
   if (keptHere) onLine(`git branch ${keptHere}`)
   onLine(`git switch ${tips.local ? '-C' : '-c'} ${branch} ${base}`)
   await switchTo(handle, ['--force-create', branch, '--no-track', start], branch)
@@ -161,7 +163,7 @@ async function makeBranch(
     onLine(`git branch ${keptThere}`)
     await must(handle, ['branch', '--force', '--no-track', keptThere, tips.remote])
   }
-  await absorbRemoteHistory(handle, branch)
+  await absorbRemoteHistory(handle, branch, { isLeftOut: true })
   // Pushed at once, so that nobody goes on with the old phase elsewhere.
   await push(handle, branch)
 }

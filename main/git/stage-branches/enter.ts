@@ -1,7 +1,7 @@
 // Checks out a stage's branch, which is built on all that earlier stages were approved with.
 
 import type { Env } from '../../core/platform'
-import { approvedTip } from '../checkout/approved-base'
+import { approvedTip, placeOfTrials } from '../checkout/approved-base'
 import { ensureNoConflicts, ensureNothingUnfinished } from '../checkout/must-be-idle'
 import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { switchTo } from '../checkout/switch-to'
@@ -11,7 +11,7 @@ import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { messageOf } from '../commands/git-error'
-import { keepCommits } from '../commands/keep-commits'
+import { isLeftOut, keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
@@ -165,6 +165,7 @@ async function switchToStage(
   const stateOfWork = async (tip: string | null, findLanding = landed) => {
     if (!tip) return 'absent'
     const landing = await findLanding(handle, target, tip, approvedBase)
+    if (landing === 'merged' && (await isLeftOut(handle, tip))) return 'replaced'
     return landing === 'tried' ? 'open' : (landing ?? 'open')
   }
   const isSame = tips.local === tips.remote
@@ -180,8 +181,17 @@ async function switchToStage(
   }
 
   const startsAnew = remote !== 'open'
-  const keptBranch = local === 'replaced' ? await keepCommits(handle, localRef(branch), branch) : null
-  if (keptBranch) onLine(`git branch ${keptBranch}`)
+  const losing = [localRef(branch), ...(await placeOfTrials(handle, base))]
+  // The remote's branch gets the new work, too.
+  if (startsAnew) losing.push(remoteRef(branch))
+  const replaced = [
+    ...(local === 'replaced' ? [localRef(branch)] : []),
+    ...(remote === 'replaced' ? [remoteRef(branch)] : []),
+  ]
+  for (const ref of replaced) {
+    const keptBranch = await keepCommits(handle, ref, ...losing)
+    if (keptBranch) onLine(`git branch ${keptBranch}`)
+  }
   const startName = startsAnew ? base : `origin/${branch}`
   onLine(`git switch -C ${branch} ${startName}`)
   const from = startsAnew ? ['--no-track', start] : ['--track', remoteRef(branch)]

@@ -9,12 +9,14 @@ import { type CheckoutHandle, must } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
+import { keepCommits, LEFT_OUT } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
+import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
 import type { PhaseTarget } from '../phase-branches/records'
 import { isSettled, remoteLandingOf } from './landed'
-import { conflictRef } from './names'
+import { conflictRef, joinParagraphs } from './names'
 import type { StageTarget } from './records'
 
 /**
@@ -40,10 +42,13 @@ export async function mergeRemoteBranch(
   // A stage's remote branch may be left from an earlier round. A phase's isn't: that was dealt with when the phase began.
   if (!('phase' in target)) {
     // The local branch was made anew since, or rebased to resolve a conflict. Either way it has their work in another form.
-    const hasTheirWork =
-      (await remoteLandingOf(handle, target, theirs, ours)) ||
-      (await isAncestor(handle, theirs, conflictRef(target, branch)))
-    if (hasTheirWork) {
+    const landing = await remoteLandingOf(handle, target, theirs, ours)
+    if (landing === 'replaced') {
+      await keepCommits(handle, theirs, theirs)
+      await absorbRemoteHistory(handle, branch, { isLeftOut: true })
+      return true
+    }
+    if (landing || (await isAncestor(handle, theirs, conflictRef(target, branch)))) {
       await absorbRemoteHistory(handle, branch)
       return true
     }
@@ -74,11 +79,21 @@ export async function mergeRemoteBranch(
 
 const subjectOf = (branch: string) => `Merge remote-tracking branch 'origin/${branch}'`
 
-/** Makes the remote's commits part of the branch's history without their content, so that the branch can be pushed. */
-export async function absorbRemoteHistory(handle: CheckoutHandle, branch: string): Promise<void> {
-  const message = subjectOf(branch)
+/**
+ * Makes the remote's commits part of the branch's history without their content, so that the branch can be pushed.
+ * `isLeftOut`: the branch doesn't have that content in another form either. The message says so, since other computers may
+ * still have these commits on their branch, and have to keep them (`keepCommits`).
+ */
+export async function absorbRemoteHistory(
+  handle: CheckoutHandle,
+  branch: string,
+  { isLeftOut = false } = {},
+): Promise<void> {
   const ours = localRef(branch)
   const theirs = remoteRef(branch)
+  const message = isLeftOut
+    ? joinParagraphs(subjectOf(branch), LEFT_OUT + (await sha(handle, theirs)))
+    : subjectOf(branch)
   const parents = ['-p', ours, '-p', theirs]
   const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, ...parents, '-m', message]
   const commit = (await must(handle, args)).trim()

@@ -6,6 +6,7 @@ import { mergedTips } from '../checkout/merged-tips'
 import type { BranchTips } from '../commands/branch-tips'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
+import { leftOutIn } from '../commands/keep-commits'
 import { sha } from '../commands/sha'
 import { MARKS_AGENT, ownCommits } from '../commands/whose-commits'
 import type { PhaseTarget } from '../phase-branches/records'
@@ -67,6 +68,8 @@ export async function firstOwnCommit(
 ): Promise<string | null> {
   // What had a conflict, and was merged by somebody themselves then, counts as approved as they have merged it.
   const merged = ['--ignore-missing', '--not', ...approvedTips, '--glob=refs/plovin/conflict/*']
+  // An earlier round's work may be in the branch's history, and nothing of it in its files.
+  merged.push(...(await leftOutIn(handle, commit)))
   const commits = await markedCommits(handle, owner, commit, ...merged)
   const lastApproval = commits.findIndex(isApproval)
   const own = lastApproval < 0 ? commits : commits.slice(0, lastApproval)

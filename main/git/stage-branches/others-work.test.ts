@@ -1196,11 +1196,28 @@ test('a stage goes on with what another machine has pushed, and settles what was
   expect(shop.remote.at('main', SPEC)).toBe('from the other machine')
 })
 
-test('work that never left this machine keeps a name when another one’s was approved instead', async () => {
+test.each([
+  [
+    'never left this machine',
+    async (shop: GitProject) => {
+      await enterStage(shop.stage(1))
+      shop.commit(SPEC, 'from this machine\n')
+    },
+  ],
+  ['was pushed', (shop: GitProject) => workOn(shop, 'from this machine\n')],
+  [
+    'was tried out on main, and taken off again',
+    async (shop: GitProject) => {
+      await workOn(shop, 'from this machine\n')
+      shop.git('switch', '--quiet', 'main')
+      shop.git('merge', '--quiet', '--no-ff', '--no-edit', PREMISE_BRANCH)
+      shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+    },
+  ],
+])('work that %s keeps a name when another machine’s was approved instead', async (_, work) => {
   const shop = gitProject()
-  await enterStage(shop.stage(1))
-  shop.commit(SPEC, 'from this machine\n')
-  const ours = shop.git('rev-parse', 'HEAD')
+  await work(shop)
+  const ours = shop.git('rev-parse', PREMISE_BRANCH)
   const other = shop.colleague()
   other.git('switch', '--quiet', '--create', PREMISE_BRANCH)
   other.commit(SPEC, 'from the other machine\n')

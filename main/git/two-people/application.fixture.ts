@@ -82,8 +82,11 @@ const orders = {
     return { shown, commits: 'phase' in target ? null : await noteApproved(target, shown) }
   },
 
-  /** Answers why it has failed, or null. */
-  merge: (place: Place) => mergeStage(targetOf(place)),
+  /** Answers what the user reads then: why it has failed, or what is left for them to do. Null: nothing. */
+  async merge(place: Place): Promise<string | null> {
+    const failure = await mergeStage(targetOf(place))
+    return failure ?? noteOf(place.project.id, place.stage).error
+  },
 
   /** What others have pushed to a phase's branch is joined before anybody approves the phase. */
   async seePhase(place: Place) {

@@ -2,6 +2,7 @@
 // what was approved reaches the remote's base branch, nothing else does, nobody's own work is gone, and nothing stands still.
 //
 // PLOVIN_ROUNDS=1000 plays that many rounds, and PLOVIN_ROUND=47,49 those with these numbers. Both tell what happened in all that fail.
+// With PLOVIN_KEEP=1, their repositories are kept for a look.
 
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -15,9 +16,9 @@ import { World } from './world'
 const program = builtProgram(join(import.meta.dirname, 'application.fixture.ts'))
 
 /** Rounds that are played each time. */
-const USUAL = [1, 2, 3, 5, 6, 8, 9, 10]
+const USUAL = [3, 5, 6, 7, 8, 10, 16, 51]
 
-const { PLOVIN_ROUND: only, PLOVIN_ROUNDS: count } = process.env
+const { PLOVIN_ROUND: only, PLOVIN_ROUNDS: count, PLOVIN_KEEP } = process.env
 const numbered = Array.from({ length: Number(count ?? 0) }, (_, index) => index + 1)
 const rounds = only ? only.split(',').map(Number) : count ? numbered : USUAL
 
@@ -41,7 +42,8 @@ async function play(number: number): Promise<Outcome> {
     return { round: number, approvals: round.approvals, story: world.story, fault }
   } finally {
     for (const { application } of world.people) application.end()
-    rmSync(folder, { recursive: true, force: true })
+    if (PLOVIN_KEEP) console.log(`round ${number}: ${folder}`)
+    else rmSync(folder, { recursive: true, force: true })
   }
 }
 

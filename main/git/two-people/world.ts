@@ -189,7 +189,9 @@ export class World {
 
     const isFindable = await this.findableIn(path)
     for (const line of committed) {
-      if (!isFindable(line)) throw new Fault(`${name}’s ${line} was committed, and is on no branch anymore.`)
+      // What was published and taken off again is in the history of the base branch.
+      if (isFindable(line) || this.takenOff.has(line)) continue
+      throw new Fault(`${name}’s ${line} was committed, and is on no branch anymore.`)
     }
   }
 
