@@ -79,6 +79,8 @@ export interface CheckContext {
   testedByCommand(): Promise<TestedByCommand>
   /** Paths in the checkout that checks have written. A folder stands for all that is in it. */
   writtenByChecks(): Promise<readonly string[]>
+  /** Files in the checkout that the user keeps for themselves: they are no part of the product, and no other computer may get them. */
+  keptByUser(): Promise<readonly string[]>
   /**
    * Runs `work` in a copy of the product as an approval would merge it: without installed packages and builds. The copy is removed
    * afterwards.

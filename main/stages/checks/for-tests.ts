@@ -93,6 +93,7 @@ export async function testContext(root: string, more: Partial<CheckContext> = {}
     progress() {},
     testedByCommand: async () => ({ uiTests: [], hasPassed: false }),
     writtenByChecks: async () => [],
+    keptByUser: async () => [],
     asMerged: work => work(root),
     exec: execIn({ ...scene, add: log, onLimit: () => void hits++ }),
     ...scene,

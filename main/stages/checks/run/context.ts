@@ -65,6 +65,10 @@ export function contextOf(
     }),
     testedByCommand: async () =>
       testedByCommand(record, (await currentCode(targetOf(record), { env: shellEnv })).code),
+    async keptByUser() {
+      const { users } = await currentCode(targetOf(record), { env: shellEnv })
+      return users.flatMap(({ path, belongs }) => (belongs ? [] : path))
+    },
     writtenByChecks: async () => (await currentCode(targetOf(record), { env: shellEnv })).left,
     asMerged: work => asMerged(targetOf(record), drive, tree, work),
     log: (text, level) => add(redact(text), level),

@@ -1,7 +1,7 @@
 // Runs the SonarQube scanner on the checkout, and shows its progress by what it prints.
 
 import { access as canRead, readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
 import { hostForContainer, type ScannerAccess, urlForContainer } from '../../../../connectors'
 import { OS } from '../../../../core/platform'
 import type { CheckContext } from '../../definition'
@@ -61,6 +61,8 @@ export async function scan(
     () => true,
     () => false,
   )
+  // The scanner sends the text of the files to the server.
+  const usersFiles = (await context.keptByUser()).map(path => inList(posix.relative(repo.dir, path)))
   const url = scanner.isInDocker ? urlForContainer(access.url) : access.url
   const settings: Record<string, string | null | undefined> = {
     // This goes before the repository's own settings: they may name another server, which must get neither the source nor the token.
@@ -68,7 +70,8 @@ export async function scan(
     ...(!ownSettings['sonar.projectKey'] && { 'sonar.projectKey': key, 'sonar.projectName': project.name }),
     'sonar.organization': ownSettings['sonar.organization'] ? null : organization,
     'sonar.sources': ownSettings['sonar.sources'] ? null : '.',
-    'sonar.exclusions': ownSettings['sonar.exclusions'] ? null : EXCLUSIONS,
+    'sonar.exclusions': [ownSettings['sonar.exclusions'] || EXCLUSIONS, ...usersFiles].join(),
+    'sonar.test.exclusions': [ownSettings['sonar.test.exclusions'], ...usersFiles].filter(Boolean).join(),
     'sonar.working.directory': WORK_DIR,
     'sonar.projectVersion': commit?.sha.slice(0, 7),
     'sonar.javascript.lcov.reportPaths': hasCoverage ? COVERAGE : null,
@@ -92,6 +95,9 @@ export async function scan(
     },
   })
 }
+
+/** The scanner separates values by commas. */
+const inList = (path: string) => (/[,"]/.test(path) ? `"${path.replaceAll('"', '""')}"` : path)
 
 /** On Linux, the image's own user isn't allowed to write into the checkout. */
 const asUser = (): string[] =>

@@ -48,7 +48,10 @@ const setup = (rule: string, title: string | RegExp = /./) => ({
 })
 
 test('a new project is private, and what SonarQube says of it are findings', async () => {
-  const { sonar, steps, text, scans, run } = await setUp({ files: { 'coverage/lcov.info': '' } })
+  const { sonar, steps, text, scans, run } = await setUp({
+    files: { 'coverage/lcov.info': '' },
+    more: { keptByUser: async () => ['salaries.txt', 'a,b.js'] },
+  })
   expect(await run()).toMatchObject({ status: 'passed', summary: 'Quality gate passed', findings: [] })
   expect(sonar.createdProjects).toEqual([{ project: 'acme_shop', name: 'Shop', visibility: 'private' }])
   expect(sonar.analyses).toMatchObject([
@@ -57,6 +60,8 @@ test('a new project is private, and what SonarQube says of it are findings', asy
       settings: {
         'sonar.host.url': sonar.url,
         'sonar.sources': '.',
+        // The server gets the text of all other files.
+        'sonar.exclusions': expect.stringMatching(/,salaries\.txt,"a,b\.js"$/),
         'sonar.projectVersion': '1a2b3c4',
         'sonar.javascript.lcov.reportPaths': 'coverage/lcov.info',
       },
