@@ -183,6 +183,11 @@ async function changedSince(
   const changed = changedPaths(savedFiles, currentFiles).filter(isPrograms)
   const isCopy = copyFinder(handle, usersPaths(handle, committed, savedFiles), committed, savedFiles)
 
+  const hadChanges = (path: string) => committed.has(path) && committed.get(path) !== savedFiles.get(path)
+  const rewritten = changed.some(hadChanges)
+    ? await filesWithOtherText(handle, `${entry}^1`, entry)
+    : new Set()
+
   /** Of the changed files, those with something that the user had written before. */
   const users = new Set<string>()
   const lost: string[] = []
@@ -191,8 +196,10 @@ async function changedSince(
     const writer = writerBefore(path, content)
     if (isCopy(path, currentFiles.get(path))) users.add(path)
     if (content === committed.get(path) || writer === 'agent' || writer === 'check') continue
+    // Nothing in the file is the user's when they had deleted it, or had changed only its mode or line ends.
+    if (!content || (committed.has(path) && !rewritten.has(path))) continue
     if (!agentsFiles.has(path)) users.add(path)
-    if (content && !writer) lost.push(path)
+    if (!writer) lost.push(path)
   }
   const hidden = await ignoredSince(handle, lost, savedFiles, currentFiles)
 
@@ -203,6 +210,26 @@ async function changedSince(
   // From now on these files count as whole, so they have to survive a power cut.
   await flushFiles(changed.filter(path => currentFiles.has(path)).map(path => join(handle.dir, path)))
   return lost.filter(path => !hidden.has(path))
+}
+
+/** The files of both commits whose text differs in more than its line ends. */
+async function filesWithOtherText(
+  handle: CheckoutHandle,
+  from: string,
+  to: string,
+): Promise<ReadonlySet<string>> {
+  const args = [
+    'diff',
+    '--numstat',
+    '--no-renames',
+    '--no-ext-diff',
+    '--no-textconv',
+    '--diff-filter=MT',
+    '-z',
+  ]
+  // Added lines, deleted lines and the path. A changed binary file has dashes for numbers.
+  const changes = (await must(handle, [...args, '--ignore-cr-at-eol', from, to])).split('\0')
+  return new Set(changes.flatMap(change => /^(?!0\t0\t)\S+\t\S+\t(.+)$/s.exec(change)?.[1] ?? []))
 }
 
 /** Of these files, those that are as they were saved, and only missing in `current` since a new .gitignore covers them. */

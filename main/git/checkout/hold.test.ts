@@ -490,6 +490,24 @@ test('a file of the user that an agent moves or copies stays out of all commits,
   expect(shop.status()).toBe('?? copy\n?? empty.txt\n?? keys/')
 })
 
+test('an agent’s work is committed where the user had only deleted the file, or changed its mode or line ends', async () => {
+  const shop = gitProject()
+  for (const file of ['gone.ts', 'mode.ts', 'ends.ts', 'text.ts']) shop.commit(file, 'one\ntwo\n')
+  rmSync(join(shop.path, 'gone.ts'))
+  chmodSync(join(shop.path, 'mode.ts'), 0o755)
+  shop.write('ends.ts', 'one\r\ntwo\r\n')
+  shop.write('text.ts', 'one\ntwo\nprivate\n')
+  const phase: PhaseTarget = { ...shop.stage(6), phase: { number: 1, name: 'Cart' } }
+  await hold(phase, {}, async tree => {
+    await tree.guard('build', async () => {
+      for (const file of ['gone.ts', 'mode.ts', 'ends.ts']) shop.write(file, 'three\n')
+      shop.write('text.ts', 'one\ntwo\nprivate\nthree\n')
+    })
+    const { commit } = await commitPhase(phase, { subject: 'feat: cart' })
+    expect(commit?.files).toEqual(['ends.ts', 'gone.ts', 'mode.ts'])
+  })
+})
+
 test('conflicts that an agent resolves leave nothing in the user’s stash', async () => {
   const shop = gitProject()
   const phase: PhaseTarget = { ...shop.stage(6), phase: { number: 1, name: 'Cart' } }
