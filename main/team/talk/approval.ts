@@ -57,8 +57,8 @@ export interface UpForApproval {
   mark: string
   /** A sentence about commits that people have made themselves, and that are approved as well. Empty: there are none. */
   ownWork: string
-  /** Sentences about the user's own files that nobody has committed: they aren't merged. Empty: there are none. */
-  leftOut: string
+  /** Sentences about files that nobody has committed: the user's own aren't merged, an agent's are. Empty: there are none. */
+  uncommitted: string
   /** A sentence with the open comments. Empty: there are none. */
   objections: string
   /** An agent is still changing it, and the approval ends that work. */
@@ -123,7 +123,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
     ownWork: clip(ownWorkIn(ownCommits)[0]),
-    leftOut: leftOutText(usersFiles),
+    uncommitted: `${unfinishedText(kind, project.id)} ${leftOutText(usersFiles)}`.trim(),
     objections: await objectionsAt(project.id, stage.number),
     stopsWork,
     ...phase,
@@ -136,6 +136,13 @@ async function usersFilesAt(kind: StageKind, projectId: string): Promise<UsersFi
   if (kind === 'testing') return driverOf(kind)?.peek(projectId)?.usersFiles ?? []
   const files = kind === 'implementation' ? await driverOf(kind)?.usersFiles(projectId) : null
   return files?.ok ? files.data : []
+}
+
+/** Names what an agent has left in the folder when it was stopped: the approval of the checks merges that. */
+function unfinishedText(kind: StageKind, projectId: string): string {
+  const view = kind === 'testing' ? driverOf(kind)?.peek(projectId) : null
+  const files = view?.pending.filter(file => !view.usersFiles.some(({ path }) => path === file)) ?? []
+  return files.length ? `Adds what an agent hasn’t finished: ${clip(someOf(files, MOST_NAMED))}.` : ''
 }
 
 function leftOutText(files: readonly UsersFile[]): string {
@@ -152,13 +159,13 @@ function leftOutText(files: readonly UsersFile[]): string {
 /** `continueNext`: the next phase begins by itself after the approval. */
 export function approvalQuestion(
   { stage, kind }: StageAt,
-  { projectName, stageName, subject, ownWork, leftOut, objections, stopsWork }: UpForApproval,
+  { projectName, stageName, subject, ownWork, uncommitted, objections, stopsWork }: UpForApproval,
   continueNext = true,
 ): { title: string; detail: string } {
   const sentences = [
     `Stage ${pad2(stage.number)} · ${stageName}: ${subject}. The pipeline will treat this as your approval.`,
     ownWork,
-    leftOut,
+    uncommitted,
     objections,
     stopsWork ? 'The agent that is changing it stops.' : '',
     consequenceText(kind, continueNext),
