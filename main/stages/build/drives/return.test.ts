@@ -46,7 +46,8 @@ test('a return without findings waits for a person', async () => {
     asksForFiles: true,
     error: null,
   })
-  expect(must(await stage06.usersFiles(t.id)).toSorted()).toEqual(['mended.js', 'salaries.txt'])
+  const usersFiles = must(await stage06.usersFiles(t.id)).map(({ path }) => path)
+  expect(usersFiles.toSorted()).toEqual(['mended.js', 'salaries.txt'])
   must(await stage06.takeFiles(t.id, ['mended.js']))
   await idle()
   expect(await status()).toBe('done')
