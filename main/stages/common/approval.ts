@@ -36,7 +36,10 @@ interface ApprovalOptions {
   shownWork?: Work
 }
 
-/** Why the stage's result can't be approved now. Of two who approve it at once, the second learns that it is done. */
+/**
+ * Why the stage's result can't be approved now. Of two who approve it at once, the second learns that it is done. So does whoever
+ * tries again after the answer to their approval got lost.
+ */
 export const notUpForApproval = (
   { stage }: Pick<StageRecord, 'stage'>,
   what: string,
@@ -45,7 +48,7 @@ export const notUpForApproval = (
   fail(
     'invalid_state',
     isStageDone(stage)
-      ? `${what} is approved already: somebody was faster. If you wrote a note, nobody has had it yet.`
+      ? `${what} is approved already: somebody was faster, or your first try has worked. Unless that one had your note, nobody has had it yet.`
       : notReady,
   )
 
