@@ -184,8 +184,10 @@ export async function shipFeatures(tx: Tx, project: ProjectState): Promise<Liste
       .execute()
   }
   await noteLiveFeatures(tx, project.id, iterations)
+  // A later iteration may have built the same feature in other words, and only these are live.
+  const { live } = await productFeatures(tx, project)
   return iterations.flatMap(({ lists: { built, shipped } }) =>
-    built.filter(feature => !includes(shipped, feature)),
+    built.filter(feature => !includes(shipped, feature) && includes(live, feature)),
   )
 }
 

@@ -333,6 +333,24 @@ test.each(['is released', 'waits for a release'])(
   },
 )
 
+test('what was built and changed again before any release doesn’t count as released', async () => {
+  const t = await product((await testProject()).builder)
+  const build = async (text: string) => {
+    await t.choose({ pay: text })
+    await t.beginPlan()
+    await t.finishPlan()
+    await t.begin('build')
+    await t.finishBuild()
+  }
+  await build('Pay: At the door')
+  await t.choose({ pay: 'Pay: By phone' })
+  await t.mustBeTold()
+  await build('Pay: ONLINE by card')
+  await t.choose({ pay: 'Pay: At the door' })
+  await t.release()
+  await t.mustBeTold()
+})
+
 test('what people have settled in the backlog stays so until its feature changes', async () => {
   const { builder } = await testProject()
   const t = await product(builder)
