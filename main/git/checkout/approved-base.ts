@@ -60,7 +60,10 @@ export async function levelBase(handle: CheckoutHandle, base: string): Promise<v
     if (code === 0) return sha(place, 'HEAD')
     const resolved = conflicts.length ? await asResolvedByUser(place, base, remote) : null
     if (resolved) return resolved
-    throw new GitError(apartSentence(handle, base, conflicts, why({ ...result, code })), conflicts.length > 0)
+    // The user needs both sides on their own branch to resolve it.
+    const isHere = await isAncestor(handle, waiting, localRef(base))
+    const sentence = isHere || !conflicts.length ? apartSentence : ownApartSentence
+    throw new GitError(sentence(handle, base, conflicts, why({ ...result, code })), conflicts.length > 0)
   })
   await setWaiting(handle, base, joined)
 }
@@ -75,6 +78,17 @@ function apartSentence(handle: CheckoutHandle, base: string, conflicts: string[]
     ? `${changed}: both have changed ${someOf(conflicts)}. Merge origin/${base} into ${base} in ${handle.display}, then retry.`
     : `${changed}: ${reason}`
 }
+
+/** Like `apartSentence`, while what was approved waits here for its push: the user finds it by the name of its ref. */
+function ownApartSentence(handle: CheckoutHandle, base: string, conflicts: string[], reason: string): string {
+  const lacks = `${base} in ${handle.display} lacks what was approved`
+  return conflicts.length
+    ? `${lacks}: your own commits there have changed ${someOf(conflicts)}, too. Merge ${waitingName(base)} into ${base} in ${handle.display}, then retry.`
+    : `${lacks}: ${reason}`
+}
+
+/** By this name git finds the ref, as in “git merge plovin/base/main”. */
+const waitingName = (base: string) => waitingRef(base).slice('refs/'.length)
 
 /**
  * Merges `remote` once the user has merged both sides on their own base branch: the files with conflicts become as they have
@@ -122,7 +136,8 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
     const merged = await mergeHere(place, approved, `origin/${base}`, [joining(base)])
     if (merged.code === 0) return
     const isConflict = merged.conflicts.length > 0
-    throw new GitError(apartSentence(handle, base, merged.conflicts, why(merged)), isConflict)
+    const sentence = approved === remote ? apartSentence : ownApartSentence
+    throw new GitError(sentence(handle, base, merged.conflicts, why(merged)), isConflict)
   })
 }
 

@@ -17,6 +17,8 @@ import { type Wording, withLocalChanges } from './with-local-changes'
 interface MergeResult extends ChildRunResult {
   /** The files with conflicts. */
   conflicts: string[]
+  /** One of the repository's own hooks has refused the merge. */
+  isRefused?: boolean
 }
 
 /**
@@ -60,9 +62,10 @@ async function applyBeside(
     const withHooks = await withMergeHooks(place)
     const plain = await withoutFilters(withHooks ?? place)
     // Hooks and merge programs may read the repository's other files.
-    return withHooks || (await usesMergePrograms(handle, revision))
-      ? withAllFiles(plain, () => combine(plain, args))
-      : combine(plain, args)
+    const needsFiles = withHooks || (await usesMergePrograms(handle, revision))
+    const result = await (needsFiles ? withAllFiles(plain, () => combine(plain, args)) : combine(plain, args))
+    // Git's own failures end with another code, or with conflicts.
+    return { ...result, isRefused: !!withHooks && result.code === 1 && !result.conflicts.length }
   }
   if (isSpareWorkTree(handle)) return combineIn(handle)
 

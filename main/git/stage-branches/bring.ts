@@ -40,7 +40,11 @@ export async function bringToBase(
   const tip = await approvedTip(handle, base)
   // A secret that the base branch has already doesn't stop the merge: the next push of that branch reports it.
   const secret = await secretToHoldBack(handle, commit, tip ?? undefined)
-  if (secret) throw new GitError(`${secret.what}. ${branch} isn’t merged until its commits are without it.`)
+  if (secret) {
+    throw new GitError(
+      `${secret.what}, and git keeps that though the line is deleted later. So ${branch} isn’t merged. Replace the secret by a new one, here too, or push ${branch} yourself if everybody may read it. Then ${again}.`,
+    )
+  }
 
   const triedOn = await placesOfTrial(handle, owner, commit, base)
   const text = triedOn.length
@@ -50,18 +54,28 @@ export async function bringToBase(
 
   const start = tip ?? (await forkOf(handle, commit, localRef(base))) ?? commit
   const merge = await beside(handle, start, async place => {
-    const { code, conflicts, ...result } = await mergeHere(place, revision, branch, text)
-    if (code === 0) return sha(place, 'HEAD')
+    const { conflicts, isRefused, ...result } = await mergeHere(place, revision, branch, text)
+    if (result.code === 0) return sha(place, 'HEAD')
+    if (conflicts.length) {
+      const isConflict = true
+      throw new GitError(
+        `${branch} conflicts with ${base} in ${someOf(conflicts)}. Resolve it in ${handle.display}, then ${again}.`,
+        isConflict,
+      )
+    }
+    const reason = why(result)
     throw new GitError(
-      conflicts.length
-        ? `${branch} conflicts with ${base} in ${someOf(conflicts)}. Resolve it in ${handle.display}, then ${again}.`
-        : `Couldn’t merge ${branch} into ${base}: ${why({ ...result, code })}`,
-      conflicts.length > 0,
+      isRefused
+        ? `The repository’s own check has refused to merge ${branch} into ${base}: ${reason.replace(/\.$/, '')}. Mend that in ${handle.display}, then ${again}.`
+        : `Couldn’t merge ${branch} into ${base}: ${reason}`,
     )
   }).catch(async error => {
-    // To resolve the conflict, the user needs all of the base branch.
-    await syncBase(handle, base).catch(() => {})
-    throw error
+    // To resolve the conflict, the user needs all of the base branch. When their own commits there are in its way, they come first.
+    const apart = await syncBase(handle, base).then(
+      () => null,
+      reason => reason,
+    )
+    throw apart instanceof GitError && apart.isConflict ? apart : error
   })
   await setWaiting(handle, base, merge)
   return merge ?? commit

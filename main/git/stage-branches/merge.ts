@@ -14,7 +14,7 @@ import { currentBranch } from '../commands/current-branch'
 import { deleteMerged } from '../commands/delete-merged'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
-import { messageOf } from '../commands/git-error'
+import { GitError, messageOf } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { remoteMoved, tryPush } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
@@ -51,7 +51,10 @@ export async function mergeStage(
 
     // The user has the work on this computer, also when it can't be pushed.
     const following = await leaveBranch(handle, target, branch, base).then(() => null, messageOf)
-    const pushed = await pushBase(handle, base)
+    const pushed = await pushBase(handle, base).catch(error => {
+      const reasons = new Set([following, messageOf(error)])
+      throw new GitError([...reasons].filter(Boolean).join(' '))
+    })
     if (pushed) await record(run?.id, { action: 'push', branch: pushed })
     const pushError = merged && (await pushStageBranch(handle, branch, merged))
     // Others may have pushed meanwhile.

@@ -862,7 +862,7 @@ test.each(['--no-edit', '--reset-author'])(
   },
 )
 
-test('a commit that the repository’s own check refuses says so, and where to mend it', async () => {
+test('a commit or merge that the repository’s own check refuses says so, and where to mend it', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(1))
   const check = '#!/bin/sh\necho "✖ 3 problems (eslint)"\nexit 1\n'
@@ -871,6 +871,12 @@ test('a commit that the repository’s own check refuses says so, and where to m
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1).error).toBe(
     'The repository’s own check (pre-commit) has refused the commit: ✖ 3 problems (eslint). Mend that in ~/Plovin/shop, then retry.',
+  )
+
+  renameSync(join(shop.path, '.git/hooks/pre-commit'), join(shop.path, '.git/hooks/pre-merge-commit'))
+  await approveAll(shop, 1)
+  expect(noteOf('p1', 1).error).toBe(
+    `The repository’s own check has refused to merge ${PREMISE_BRANCH} into main: ✖ 3 problems (eslint). Mend that in ~/Plovin/shop, then retry.`,
   )
 })
 
@@ -926,6 +932,27 @@ test.each([false, true])(
     expect(shop.git('for-each-ref', 'refs/plovin')).toBe('')
   },
 )
+
+test('whose own main conflicts with what was approved reads what to merge, also while that waits for its push', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'approved\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.commit(SPEC, 'mine\n')
+  const away = `${shop.remote.path}-away`
+  renameSync(shop.remote.path, away)
+  await approveAll(shop, 1)
+  const sentence = `changed ${SPEC}, too. Merge plovin/base/main into main in ~/Plovin/shop, then retry. Couldn’t push main: `
+  expect(noteOf('p1', 1).error).toContain(sentence)
+
+  shop.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', 'plovin/base/main')
+  renameSync(away, shop.remote.path)
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC), shop.at('main', SPEC)]).toEqual([
+    null,
+    'approved',
+    'mine',
+  ])
+})
 
 test('what waits for its push and conflicts with what others have pushed arrives once the user has merged the two', async () => {
   const shop = gitProject()

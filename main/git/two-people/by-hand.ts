@@ -80,9 +80,14 @@ async function pullMain(git: Git): Promise<string> {
   return 'pulls main with a rebase'
 }
 
-async function rebaseBranch(git: Git, _: Person, { unit }: Scene): Promise<string> {
+async function rebaseBranch(git: Git, { path }: Person, { unit, world }: Scene): Promise<string> {
   await git('switch', '--quiet', unit.branch)
+  const linesNow = async () => world.linesAt(path, await git('rev-parse', 'HEAD'))
+  const before = await linesNow()
   await git('rebase', '--quiet', 'main')
+  // Git leaves out what was tried out on main, also when it was taken off there again.
+  const after = await linesNow()
+  world.giveUp([...before].filter(line => !after.has(line)))
   return `rebases ${unit.branch} on main`
 }
 
@@ -181,10 +186,14 @@ async function mergeBoth(git: Git, { path }: Person, ...args: string[]): Promise
 /** Does what a person reads: merges the one branch into the other. Gives what they have merged. */
 export async function resolveConflict(sentence: string, person: Person, { world }: Scene): Promise<string> {
   const git = (...args: string[]) => world.git(person.path, ...args)
-  const branch = /plovin\/[\w-]+/.exec(sentence)?.[0] ?? 'main'
-  const other = /Merge (\S+) into it/.exec(sentence)?.[1] ?? (branch === 'main' ? 'origin/main' : 'main')
+  const [, named, target] = /Merge (\S+) into (\S+)/.exec(sentence) ?? []
+  const worked = /plovin\/stage[\w-]+/.exec(sentence)?.[0]
+  const branch = target && target !== 'it' ? target : (worked ?? 'main')
+  const other = named ?? (branch === 'main' ? 'origin/main' : 'main')
   if (person.isOnline) await git('fetch', '--quiet')
   const linesNow = async () => world.linesAt(person.path, await git('rev-parse', 'HEAD'))
+  // An agent that was killed may have left a file that git won't overwrite. People put such a thing aside.
+  await git('stash', 'push', '--quiet')
   await git('switch', '--quiet', branch)
   const before = await linesNow()
   await mergeBoth(git, person, other)

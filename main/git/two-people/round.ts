@@ -210,7 +210,8 @@ export class Round {
       return true
     }
     return (
-      /conflicts with|merge cleanly|Bring it level/.test(sentence) && this.resolve(sentence, person, unit)
+      /conflicts with|merge cleanly|Bring it level|Merge \S+ into/.test(sentence) &&
+      this.resolve(sentence, person, unit)
     )
   }
 

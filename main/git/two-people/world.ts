@@ -40,7 +40,7 @@ export class World {
   readonly approved = new Set<string>()
   /** Lines that have to be there in the end: their approval has come through, and nobody has taken them off since. */
   readonly due = new Set<string>()
-  /** Lines that were approved, and that somebody has taken off again: nobody waits for them. */
+  /** Lines that somebody has taken off again after their approval, or off their own branch: nobody waits for them. */
   private readonly takenOff = new Set<string>()
   /** Lines that somebody has put on the remote's base branch themselves. */
   readonly published = new Set<string>()
@@ -98,6 +98,14 @@ export class World {
   takeOff(lines: Iterable<string>): void {
     for (const line of lines) {
       if (this.due.delete(line)) this.takenOff.add(line)
+    }
+  }
+
+  /** Somebody takes lines off the branch that they are worked on, so nobody waits for them. */
+  giveUp(lines: Iterable<string>): void {
+    for (const line of lines) {
+      this.due.delete(line)
+      this.takenOff.add(line)
     }
   }
 
