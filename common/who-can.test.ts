@@ -54,6 +54,17 @@ test('a limit says until when, and where it can be tested', () => {
   expect(mendOf({ toolId: 'vask', why: 'not_installed' })).toEqual({ open: 'install', toolId: 'vask' })
 })
 
+test('the VASK commands are missing in the agent that would do the work', () => {
+  const here = new Map<string, ToolHere>(
+    Object.entries({ ...CLAUDE, opencode: { status: null, installed: true }, ...vask() }),
+  )
+  const missing = () =>
+    whoCan({ number: 1, kind: 'premise', tools: ['claude_code', 'vask'] }, here).lacks.map(lackText)
+  expect(missing()).toEqual([expect.stringContaining('aren’t installed in Claude Code')])
+  here.set('claude_code', { status: 'connected', installed: false })
+  expect(missing()).toEqual([expect.stringContaining('aren’t installed in OpenCode')])
+})
+
 test('a stage waits for its tools in trouble, never for one that notifies', () => {
   const statuses = {
     slack: 'unreachable',

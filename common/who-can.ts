@@ -33,6 +33,8 @@ export interface Lack {
   toolId: string
   why: 'not_connected' | 'not_installed' | 'signed_out' | 'over_limit' | 'no_chat' | 'no_images'
   until?: string
+  /** The agent that is missing the VASK commands. */
+  agent?: AgentEngine
 }
 
 export interface AgentPick {
@@ -143,8 +145,12 @@ const WORK: Readonly<Record<StageKind, Answer>> = {
   premise(stage, here) {
     const { agent, lacks } = byAgent(stage, here)
     const { worksIn } = here.get('vask') ?? {}
-    const hasCommands = !worksIn || worksIn.includes((agent as AgentPick).engine)
-    return { agent, lacks: hasCommands ? lacks : [...lacks, { toolId: 'vask', why: 'not_installed' }] }
+    const { engine } = agent as AgentPick
+    const hasCommands = !worksIn || worksIn.includes(engine)
+    return {
+      agent,
+      lacks: hasCommands ? lacks : [...lacks, { toolId: 'vask', why: 'not_installed', agent: engine }],
+    }
   },
   features: byAgent,
   visual_identity: designer,
@@ -213,7 +219,7 @@ export const mendOf = ({ toolId }: Lack): WayOn =>
 /** "To take over": Gemini may well be set up, but works only in stages that name it. */
 const NOBODY_ELSE = 'nobody else here is set up to take over'
 
-export function lackText({ toolId, why, until }: Lack): string {
+export function lackText({ toolId, why, until, agent }: Lack): string {
   const name = toolName(toolId)
   const limitEnd = until ? ` until ${formatReset(until)}` : ''
   switch (why) {
@@ -221,7 +227,8 @@ export function lackText({ toolId, why, until }: Lack): string {
       return `${name} isn’t connected yet, and ${NOBODY_ELSE}.`
     case 'not_installed':
       return toolId === 'vask'
-        ? 'The VASK commands aren’t installed in Claude Code. Set up VASK in Integrations.'
+        ? // Gemini reads those of Claude Code.
+          `The VASK commands aren’t installed in ${toolName(agent === 'opencode' ? agent : 'claude_code')}. Set up VASK in Integrations.`
         : `${name} isn’t installed here yet.`
     case 'signed_out':
       return `${name} isn’t signed in any more.`
