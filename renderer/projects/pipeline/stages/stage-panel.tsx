@@ -121,7 +121,8 @@ export function StagePanel({ project, stage, refreshKey, onChanged, statuses }: 
       </div>
       {start?.reason && (
         <div className={styles.reason}>
-          {start.reason}
+          {/* The last run may have ended for the same reason, which stands above then. */}
+          {start.reason !== shownErrorOf(run) && start.reason}
           {start.toolId && <OpenIntegrations toolId={start.toolId} />}
         </div>
       )}
@@ -252,16 +253,18 @@ function RunSteps({ run }: { run: Run }) {
   )
 }
 
+/** Why the run has come to nothing. */
+const shownErrorOf = (run: Run | null) => (haltOf(run) && run?.error?.message) || null
+
 function RunWords({ run }: { run: Run }) {
   const now = useNow({ everyMs: 30_000 })
   const starter = useMemberName(run.triggeredBy)
   const hasFailed = haltOf(run) === 'failed'
+  const error = shownErrorOf(run)
   return (
     <>
       <p>{runSummary(run, time => relativeTime(time, now), starter)}</p>
-      {haltOf(run) && run.error?.message && (
-        <p className={cx(styles.error, hasFailed && styles.failed)}>{run.error.message}</p>
-      )}
+      {error && <p className={cx(styles.error, hasFailed && styles.failed)}>{error}</p>}
     </>
   )
 }
