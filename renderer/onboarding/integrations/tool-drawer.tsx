@@ -16,12 +16,8 @@ export function ToolDrawer({ row, onClose, onChanged }: ToolDrawerProps) {
   const panel = useRef<HTMLDivElement>(null)
   useLayer(event => {
     if (event.key === 'Tab') wrapFocus(event, panel.current!)
-    if (event.key === 'Escape') {
-      event.preventDefault()
-      onClose()
-    }
-    // No key gets to what lies under the panel.
-    return true
+    // The setup panel itself closes with Escape, once it has asked about what isn't saved. No other key gets to what lies under it.
+    return event.key !== 'Escape'
   })
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the panel only does what its Close button does

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../ui/kit/tokens.css'
 import type { DockerEngine, DockerFacts } from '../../../../common/connections'
@@ -107,4 +107,18 @@ test('the form of a remote host opens at once; what only the MCP server may do i
   await button('Save and check').click()
   const remote = { host: '203.0.113.10', port: 22, user: 'deploy', auth: 'agent', lifecycle: true }
   await expect.poll(() => callsOf('integrations:mcp-configure')).toEqual([['docker', { remote }]])
+})
+
+test('what was typed for a host isn’t lost to Escape without a question', async () => {
+  await open(statusOf(ENGINE))
+  await button('Add a remote host').click()
+  const host = drawer.getByLabelText('Host', { exact: true })
+  await host.fill('203.0.113.10')
+  await userEvent.keyboard('{Escape}')
+  const question = page.getByRole('alertdialog')
+  await question.getByRole('button', { name: 'Keep editing' }).click()
+  await expect.element(host).toHaveValue('203.0.113.10')
+  await userEvent.keyboard('{Escape}')
+  await question.getByRole('button', { name: 'Discard changes' }).click()
+  await expect.element(drawer).not.toBeInTheDocument()
 })

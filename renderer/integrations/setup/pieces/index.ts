@@ -11,4 +11,5 @@ export { Section, Step, type StepProps, type StepState, Steps, type StepWords } 
 export { TerminalLog } from './terminal-log'
 export { BreakableText, ExternalLink } from './text'
 export { ToolList } from './tool-list'
+export { UnsavedFormsContext, useUnsavedForms } from './unsaved'
 export { DeviceCode, GitHubCode, WaitingBox } from './waiting'

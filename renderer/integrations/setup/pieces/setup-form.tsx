@@ -1,11 +1,12 @@
 /** The form for a service's address, login or settings. The main process checks the input before it saves it. */
 import { Check, X } from 'lucide-react'
-import { type FormEvent, type ReactNode, useEffect, useRef } from 'react'
+import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useKeepsSecrets } from '../../../ui/data'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Button } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import styles from './setup-form.module.css'
+import { useTellUnsaved } from './unsaved'
 
 export interface SetupFormProps {
   tool: Pick<McpToolController, 'busy' | 'configure' | 'cancel'>
@@ -44,6 +45,8 @@ export function SetupForm({
 }: SetupFormProps) {
   const isSaving = tool.busy === 'configure'
   const canSave = useKeepsSecrets() || needsNoKeyStore
+  const [isTyped, setIsTyped] = useState(false)
+  useTellUnsaved(isTyped)
 
   // The fields are disabled while the form is saved, which takes the focus away. Then the user goes on in the same field.
   const fields = useRef<HTMLFieldSetElement>(null)
@@ -57,10 +60,12 @@ export function SetupForm({
   async function submit(event: FormEvent) {
     event.preventDefault()
     lastFocused.current = document.activeElement
-    if (input !== null && tool.busy === null && (await tool.configure(input))) onSaved?.()
+    if (input === null || tool.busy !== null || !(await tool.configure(input))) return
+    setIsTyped(false)
+    onSaved?.()
   }
   return (
-    <form aria-label={name} className={styles.form} onSubmit={submit}>
+    <form aria-label={name} className={styles.form} onInput={() => setIsTyped(true)} onSubmit={submit}>
       {!canSave && <KeychainNeeded />}
       {/* Disabled while it is saved: what is typed meanwhile would be lost. */}
       <fieldset ref={fields} disabled={isSaving || !canSave} className={styles.fields}>

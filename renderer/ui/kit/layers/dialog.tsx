@@ -188,7 +188,8 @@ function focusFirst(panel: HTMLElement) {
   ;(first ?? panel).focus()
 }
 
-const DiscardQuestion = ({ onKeep, onDiscard }: { onKeep: () => void; onDiscard: () => void }) => (
+/** Asked before anything closes that has what isn’t saved. */
+export const DiscardQuestion = ({ onKeep, onDiscard }: { onKeep: () => void; onDiscard: () => void }) => (
   <Dialog
     role="alertdialog"
     size="sm"
