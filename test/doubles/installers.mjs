@@ -49,12 +49,16 @@ export default function installer(call) {
   return { npm, curl, uv: installForPython, pipx: installForPython, brew }[call.name](call)
 }
 
-/** State: `ofSystem`: npm came with the system, so the user may not write into the folder of global packages. */
+/**
+ * State: `ofSystem`: npm came with the system, so the user may not write into the folder of global packages. `ownPrefix`: the folder
+ * that the user's settings name for them.
+ */
 function npm({ args, folder, state }) {
   const [command, wanted] = args
   if (command === 'view' && args[2] === 'version') return printLatest(wanted)
 
-  const prefix = args.includes('--prefix') ? args[args.indexOf('--prefix') + 1] : folder
+  const usualPrefix = join(folder, state.get().ownPrefix ?? '')
+  const prefix = args.includes('--prefix') ? args[args.indexOf('--prefix') + 1] : usualPrefix
   if (command === 'install' && prefix === folder && state.get().ofSystem) {
     console.error(
       'npm error code EACCES\nnpm error syscall mkdir\nnpm error path /usr/lib/node_modules/@acme',

@@ -177,6 +177,13 @@ test('a transport’s process is listed from its connection until it closes', ()
 test('words for people', () => {
   expect(explainFailure(`\n  ${'x'.repeat(200)}\nmore`)).toBe(`${'x'.repeat(157)}…`)
   expect(explainFailure(' \n ')).toBe('It exited without output.')
+  const ofOldNode = `file:///opt/tool/tool.js:31
+    id => before[id]?.some(exists)
+                     ^
+
+SyntaxError: Unexpected token '.'
+    at Loader.moduleStrategy (internal/modules/esm/translators.js:140:18)`
+  expect(explainFailure(ofOldNode)).toMatch(/^It needs a newer Node.js than yours/)
   expect([homedir(), `${homedir()}/a`, `${homedir()}er/a`].map(tildify)).toEqual([
     '~',
     '~/a',

@@ -31,6 +31,9 @@ export function lastLine(text: string): string {
   return trimmed.slice(trimmed.lastIndexOf('\n') + 1).trim()
 }
 
+/** What Node.js says of a program that is written for a newer one. */
+const NEEDS_NEWER_NODE = /^SyntaxError: .*\n\s+at .*\b(?:module|loader|cjs|esm)\b/m
+
 /** Why a tool failed to run, in one line for people: by its start error, else its output. */
 export function explainFailure(
   result: string | { spawnError?: string; stdout: string; stderr: string },
@@ -38,6 +41,9 @@ export function explainFailure(
   const text =
     typeof result === 'string' ? result : (result.spawnError ?? `${result.stderr}\n${result.stdout}`)
   if (/spawn .+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
+  if (NEEDS_NEWER_NODE.test(text)) {
+    return 'It needs a newer Node.js than yours. Get one from https://nodejs.org, and check again.'
+  }
   const line = firstLine(redact(text))
   if (!line) return 'It exited without output.'
   return line.length > FAILURE_LENGTH ? `${line.slice(0, FAILURE_LENGTH - 3)}…` : line

@@ -52,25 +52,26 @@ test.each([
   expect(tools.calls().find(({ double }) => double === program)?.env).toMatchObject({ NONINTERACTIVE: '1' })
 })
 
-test.each(['vask', 'chatgpt'])(
-  '%s goes below the home folder where npm came with the system',
-  async toolId => {
-    const adapter = adapterFor(toolId)!
-    const tools = testTools('npm')
-    tools.set('npm', { ofSystem: true })
-    const env = { ...tools.env, PATH: `${tools.home}/.local/bin:${tools.env.PATH}` }
-    const { context, steps } = testContext(env)
-    const outcome = await adapter.install('npm', await adapter.detect(env), context)
-    expect(outcome).toMatchObject({ ok: true })
-    const commands = steps.flatMap(step => (step.type === 'command' ? step.command : []))
-    expect(commands).toEqual([
-      expect.stringMatching(/^npm install -g (?!--prefix)/),
-      expect.stringMatching(/^npm install -g --prefix ~\/\.local /),
-    ])
-    const { state, binary } = await adapter.detect(env)
-    expect([state, binary?.path]).toEqual(['ready', `~/.local/bin/${adapter.cli}`])
-  },
-)
+test.each([
+  ['vask', 'came with the system', { ofSystem: true }],
+  ['chatgpt', 'came with the system', { ofSystem: true }],
+  ['vask', 'has a folder that isn’t on the PATH', { ownPrefix: '.npm-global' }],
+])('%s goes below the home folder where npm %s', async (toolId, _, npm) => {
+  const adapter = adapterFor(toolId)!
+  const tools = testTools('npm')
+  tools.set('npm', npm)
+  const env = { ...tools.env, PATH: `${tools.home}/.local/bin:${tools.env.PATH}` }
+  const { context, steps } = testContext(env)
+  const outcome = await adapter.install('npm', await adapter.detect(env), context)
+  expect(outcome).toMatchObject({ ok: true })
+  const commands = steps.flatMap(step => (step.type === 'command' ? step.command : []))
+  expect(commands).toEqual([
+    expect.stringMatching(/^npm install -g (?!--prefix)/),
+    expect.stringMatching(/^npm install -g --prefix ~\/\.local /),
+  ])
+  const { state, binary } = await adapter.detect(env)
+  expect([state, binary?.path]).toEqual(['ready', `~/.local/bin/${adapter.cli}`])
+})
 
 test('a script that could not be loaded, or only in part, is no installation', async () => {
   const tools = testTools('curl', 'claude')

@@ -133,8 +133,10 @@ export async function runInstaller(
     return runShown(command, file, args, context, { env, timeoutMs: INSTALL_MS })
   }
   let result = await attempt(spec)
-  if (spec.npm && method === 'npm' && MAY_NOT_WRITE.test(result.stderr)) {
-    // The user's own folder needs no administrator.
+  // The user may have set a folder for npm that no PATH leads to.
+  const isOutOfReach = async () => result.code === 0 && !(await which(current.cli, context.env))
+  if (spec.npm && method === 'npm' && (MAY_NOT_WRITE.test(result.stderr) || (await isOutOfReach()))) {
+    // This folder needs no administrator, and is always searched.
     result = await attempt({ ...spec, npm: { ...spec.npm, prefix: join(homedir(), '.local') } })
   }
 
