@@ -50,15 +50,16 @@ export async function mergeStage(
     const merged = await bringStage(handle, target, { ...what, branch, base, runId: run?.id })
 
     // The user has the work on this computer, also when it can't be pushed.
-    const following = await leaveBranch(handle, target, branch, base).then(() => null, messageOf)
+    const follow = () => leaveBranch(handle, target, branch, base).then(() => null, messageOf)
+    let following = await follow()
     const pushed = await pushBase(handle, base).catch(error => {
       const reasons = new Set([following, messageOf(error)])
       throw new GitError([...reasons].filter(Boolean).join(' '))
     })
     if (pushed) await record(run?.id, { action: 'push', branch: pushed })
     const pushError = merged && (await pushStageBranch(handle, branch, merged))
-    // Others may have pushed meanwhile.
-    if (pushed) await syncBase(handle, base).catch(() => {})
+    // Others may have pushed meanwhile. And when the user has to merge it themselves, they find it on the remote's branch now.
+    if (pushed) following = await follow()
     if ((await repositories().getDefaults()).deleteBranchAfterMerge) await deleteMerged(handle, branch, base)
     note(target, { busy: null, error: pushError ? `Couldn’t push ${branch}: ${pushError}` : null })
     // What was approved has arrived. This says what the user has to do for their own branch.

@@ -12,6 +12,7 @@ import { lockedGit } from '../checkout/queue'
 import { type Checkout, findCheckout } from '../checkout-types'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
+import { messageOf } from '../commands/git-error'
 import { remoteRef, waitingRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { tipInFile } from '../commands/tip-in-file'
@@ -91,8 +92,9 @@ async function publishAll(project: GitProject): Promise<boolean> {
       const newBase = await resolveBase(place, project.facts.branch)
       await levelBase(place, newBase)
       await pushBase(place, newBase)
-      await syncBase(place, newBase).catch(() => {})
       note(target, { busy: null, error: null })
+      // All is pushed. This says what the user has to do for their own branch.
+      await syncBase(place, newBase).catch(error => place.notices.push(messageOf(error)))
     }
     // Nobody's job: it leaves the folder alone while a stage has that to itself, even if it is this one.
     const isPushed = await stageJob(target, push, { by: undefined }).then(
