@@ -2,7 +2,7 @@
 // whose agents make documents.
 
 import type { FailureKind } from '../../../common/runs'
-import { type WayOn, wayOf } from '../../core/result'
+import { type Failure, type WayOn, wayOf } from '../../core/result'
 import { failureKindOf, isStageDone } from '../../pipeline'
 import { eventOf, type LogEvent, type LogLine, unwritten } from './log'
 import { type Authored, isBusy, newestRun, type StageRecord } from './record'
@@ -42,15 +42,21 @@ export const agentViewOf = (record: WithAgent) => ({
 export const runShown = (record: WithAgent): number | null | undefined =>
   record.working ? record.step?.run : newestRun(record)?.number
 
-/** What has gone wrong, for the view. After a restart, the newest run tells whether its work was cut off. */
-export function failureOf(record: StageRecord): {
+interface ToldFailure {
   error: string | null
   failure: FailureKind | 'interrupted' | null
   way: WayOn | null
-} {
+}
+
+/** What has gone wrong, for the view. After a restart, the newest run tells whether its work was cut off. */
+export function failureOf(record: StageRecord): ToldFailure {
   // An interruption is over once somebody works on the stage again, or has approved it.
   const isPast = isBusy(record) || isStageDone(record.stage)
-  const failure = record.error ?? (isPast ? null : interruptionOf(record.runs))
+  return toldFailure(record.error ?? (isPast ? null : interruptionOf(record.runs)))
+}
+
+/** A failure as the view has it. */
+export function toldFailure(failure: Failure | null): ToldFailure {
   if (!failure) return { error: null, failure: null, way: null }
   const { code, message } = failure
   return { error: message, failure: code === INTERRUPTED ? code : failureKindOf(code), way: wayOf(failure) }

@@ -126,6 +126,10 @@ test('a change of an earlier iteration’s SPEC can be asked for again', () => {
     /^Change request for .vask\/specs\/SPEC.md: Shorter\n\nApply it/,
   )
   expect(view(record)).toMatchObject({ error: 'The last run failed.', failure: 'error', costUsd: 0.1 })
+
+  const error = { code: 'interrupted', message: 'Interrupted: Plovin was quit.' }
+  const cutOff = { ...record, runs: record.runs.map(run => ({ ...run, error })) }
+  expect(view(cutOff)).toMatchObject({ error: error.message, failure: 'interrupted' })
 })
 
 const answer = { id: 'q', question: ' Who? ', answer: ' All ' }

@@ -1,9 +1,10 @@
 // What stage 01 remembers of a project: the conversation with the agent, and how far its two documents are. Most of it is
 // folded from the logs of the runs.
 
-import { type Failure, newFailure, wayOf } from '../../../core/result'
-import { failureKindOf, failureOfRun, isStageDone } from '../../../pipeline'
+import { type Failure, newFailure } from '../../../core/result'
+import { failureOfRun, isStageDone } from '../../../pipeline'
 import type { Artifact, Project, Run } from '../../../session/records'
+import { toldFailure } from '../../common/agent-story'
 import { currentArtifacts } from '../../common/documents'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../../common/log'
 import { type Authored, isBusy, newestRun, type StageRecord } from '../../common/record'
@@ -195,7 +196,6 @@ function withOrigin(project: Project, conversation: ConversationEntry[]): Conver
 
 export function view(record: Stage01Memory): OwnView<'premise'> {
   const run = newestRun(record)
-  const failure = record.error ?? runFailure(record)
   return {
     runs: record.runs,
     phase: phaseOf(record),
@@ -209,9 +209,7 @@ export function view(record: Stage01Memory): OwnView<'premise'> {
     spec: latestArtifact(record, 'SPEC.md'),
     model: record.session?.model ?? null,
     costUsd: record.costs[run?.number ?? 0] ?? 0,
-    error: failure?.message ?? null,
-    failure: failure && failureKindOf(failure.code),
-    way: wayOf(failure),
+    ...toldFailure(record.error ?? runFailure(record)),
     missingRepository: record.missingRepository,
   }
 }

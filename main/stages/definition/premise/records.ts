@@ -1,6 +1,5 @@
 // The records of stage 01: the conversation, what its screen is shown, and what that sends.
 
-import type { FailureKind } from '../../../../common/runs'
 import type { AuthoredView } from '../../../core/bridge/stage-view'
 import type { Artifact, Run } from '../../../session/records'
 
@@ -49,7 +48,6 @@ export interface Stage01View extends Omit<AuthoredView, 'projectName'> {
   conversation: ConversationEntry[]
   brainstorm: Artifact | null
   spec: Artifact | null
-  failure: FailureKind | null
 }
 
 /** A document that was opened for editing. */
