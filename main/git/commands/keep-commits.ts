@@ -3,6 +3,9 @@ import { isAncestor } from './is-ancestor'
 import { waitingRef } from './refs'
 import { sha } from './sha'
 
+/** Where commits are safe, and people find them: on branches, in tags, and on the base branch that waits for its push. */
+const PLACES = ['refs/heads', 'refs/remotes', 'refs/tags', waitingRef('').replace(/\/$/, '')]
+
 /**
  * Makes a branch for commits that no branch or tag would hold anymore, so that they can be found again. Gives its name, or
  * null when another branch or tag has them. `losing` are full names of branches that don't count: they are about to lose them, or
@@ -15,11 +18,11 @@ export async function keepCommits(
 ): Promise<string | null> {
   const tip = await sha(handle, revision)
   if (!tip) return null
-  const leavingOut = (await mergesWithout(handle, tip)).map(merge => `--no-contains=${merge}`)
-  const search = ['for-each-ref', '--format=%(refname)', `--contains=${tip}`, ...leavingOut]
-  const places = ['refs/heads', 'refs/remotes', 'refs/tags', waitingRef('')]
-  const holders = await must(handle, [...search, ...places])
-  if (holders.split('\n').some(ref => ref && !losing.includes(ref))) return null
+  // One walk through the history, also where there are thousands of branches. Git forgets what is excluded after each `--glob`.
+  const exclusions = losing.map(ref => `--exclude=${ref}`)
+  const others = PLACES.flatMap(place => [...exclusions, `--glob=${place}`])
+  const lost = await must(handle, ['rev-list', '--max-count=1', tip, '--not', ...others])
+  if (!lost.trim() && !(losing.length && (await isInHistoryAlone(handle, tip, losing)))) return null
   const branch = keptBranch(tip)
   await must(handle, ['branch', '--force', '--no-track', branch, tip])
   return branch
@@ -33,6 +36,19 @@ export const LEFT_OUT = 'Plovin-Left-Out: '
 /** Whether a branch has begun anew without the commit, and has it in its history alone. */
 export const isLeftOut = async (handle: CheckoutHandle, commit: string): Promise<boolean> =>
   (await mergesWithout(handle, commit)).length > 0
+
+/** Whether all branches that have the commit have taken nothing of it over, but for those that are `losing` it. */
+async function isInHistoryAlone(
+  handle: CheckoutHandle,
+  commit: string,
+  losing: readonly string[],
+): Promise<boolean> {
+  const merges = await mergesWithout(handle, commit)
+  if (!merges.length) return false
+  const search = ['for-each-ref', '--format=%(refname)', `--contains=${commit}`]
+  const holders = await must(handle, [...search, ...merges.map(merge => `--no-contains=${merge}`), ...PLACES])
+  return holders.split('\n').every(ref => !ref || losing.includes(ref))
+}
 
 /** The last commits of all that the range has in its history alone. */
 export const leftOutIn = async (handle: CheckoutHandle, ...range: string[]): Promise<string[]> =>

@@ -186,7 +186,7 @@ async function mergeBoth(git: Git, { path }: Person, ...args: string[]): Promise
 /** Does what a person reads: merges the one branch into the other. Gives what they have merged. */
 export async function resolveConflict(sentence: string, person: Person, { world }: Scene): Promise<string> {
   const git = (...args: string[]) => world.git(person.path, ...args)
-  const [, named, target] = /Merge (\S+) into (\S+)/.exec(sentence) ?? []
+  const [, named, target] = /Merge (\S+) into ([\w/-]+)/.exec(sentence) ?? []
   const worked = /plovin\/stage[\w-]+/.exec(sentence)?.[0]
   const branch = target && target !== 'it' ? target : (worked ?? 'main')
   const other = named ?? (branch === 'main' ? 'origin/main' : 'main')
