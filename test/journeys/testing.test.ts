@@ -51,12 +51,12 @@ test('what the checks find is mended or taken on, and only the product reaches t
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   const check = (name: string, status: string) => page.locator(`[data-status="${status}"]`, { hasText: name })
 
-  const dismiss = async (name: string, reason: string) => {
+  const dismiss = async (name: string, reason: string, statusAfterwards: string) => {
     await check(name, name === 'Unit tests' ? 'failed' : 'needs review').click()
     await button('Dismiss with reason').click()
     await page.getByRole('textbox', { name: 'Reason' }).fill(reason)
     await page.getByRole('dialog').getByRole('button', { name: 'Dismiss', exact: true }).click()
-    await check(name, 'resolved').waitFor()
+    await check(name, statusAfterwards).waitFor()
   }
 
   programs.planTurn(/Unexpected 'debugger'/, [
@@ -70,8 +70,9 @@ test('what the checks find is mended or taken on, and only the product reaches t
   await check('Lint', 'passed').waitFor()
   await button('Re-run all').waitFor()
 
-  await dismiss('Unit tests', 'Greetings are English for now.')
-  await dismiss('Build & run', 'It needs no container.')
+  await dismiss('Unit tests', 'Greetings are English for now.', 'resolved')
+  // There was nothing to build, so nothing was looked at.
+  await dismiss('Build & run', 'It needs no container.', 'not checked')
 
   const approve = button('Approve Build-result.md').and(page.locator(':enabled'))
   await approve.waitFor()

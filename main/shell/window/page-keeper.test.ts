@@ -9,20 +9,20 @@ import { createPageKeeper } from './page-keeper'
  */
 function loadingPage() {
   const documents: Answer[] = []
-  /** Lets what was sent arrive. */
-  let arrive = () => {}
-  const arrived = new Promise<void>(resolve => {
-    arrive = resolve
-  })
+  let isOnItsWay = false
   const session = {
     on() {},
     tell() {},
     async send(command: string, params?: { url?: string }) {
-      if (command !== 'Page.navigate') return arrived
-      const document = await page.answer(params?.url ?? '', true)
-      documents.push(document)
-      arrive()
-      return { errorText: document === 'refuse' ? 'net::ERR_ABORTED' : undefined }
+      if (command !== 'Page.navigate') {
+        await new Promise(resolve => setTimeout(resolve, 1))
+        await vi.waitUntil(() => !isOnItsWay, { timeout: 60_000 })
+        return {}
+      }
+      isOnItsWay = true
+      documents.push(await page.answer(params?.url ?? '', true))
+      isOnItsWay = false
+      return {}
     },
   }
   const page = { session, target: 'page', isOpen: true } as unknown as Page

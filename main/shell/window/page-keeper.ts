@@ -45,10 +45,6 @@ export function createPageKeeper(options: WindowOptions, context: PageKeeperCont
   const startAddress = options.devServer ?? `${ORIGIN}/index.html`
   let address = startAddress
   let page: Page | null = null
-  /** The bridge is in the page. */
-  let isPrepared = false
-  /** The page's document was asked for before that, and refused. */
-  let wasTooEarly = false
   /** The page is gone, and its window is still there. */
   let isCrashed = false
   /** The page is on its way to another, or loads again. */
@@ -78,16 +74,10 @@ export function createPageKeeper(options: WindowOptions, context: PageKeeperCont
     }
 
     try {
-      isPrepared = false
-      wasTooEarly = false
-      const preparing = prepare(opened).then(() => {
-        isPrepared = true
-      })
-      preparing.catch(() => {}) // met below, unless the page is gone before
-      const navigate = () => opened.session.send('Page.navigate', { url: address })
-      let { errorText } = await navigate()
-      await preparing
-      if (wasTooEarly) ({ errorText } = await navigate())
+      // Only then is the page led to the screens: while it is on its way to another page, the browser may hold back all that is
+      // sent to it, the bridge too.
+      await prepare(opened)
+      const { errorText } = await opened.session.send('Page.navigate', { url: address })
       if (errorText) tell(loadFailure(errorText, address))
       // Nobody should get back to the empty page that the window began with.
       page?.session.tell('Page.resetNavigationHistory')
@@ -131,15 +121,10 @@ export function createPageKeeper(options: WindowOptions, context: PageKeeperCont
 
   /**
    * Answers what the page asks the network for: its document, its files, and messages of the bridge that are too long to be sent
-   * ("letters"). The document can't wait until the bridge is in: while a page is on its way to another, the browser may hold
-   * back all that is sent to it, the bridge too.
+   * ("letters").
    */
   async function answer(url: string, isDocument: boolean): Promise<Answer> {
     if (!isDocument) return talk.letter(url) ?? serveFile(options.files, new URL(url).pathname)
-    if (!isPrepared) {
-      wasTooEarly = true
-      return 'refuse'
-    }
     const document = ownDocument(url, options)
     if (document) return document
     context.outside(url)

@@ -92,7 +92,7 @@ test('what another computer has generated for the running version is taken over,
   t.commit('ops/compose.yaml', `${compose}  cache: { image: redis }\n`)
   t.record.deployments = [deployment({ at: 'build_image' }), deployment()]
   t.programs.plan('docker ps -a', { stdout: 'shop-1|running|shop|p|test|v1|20000||2026\n' })
-  t.programs.plan('docker inspect', { stdout: '\n' })
+  t.programs.plan('docker inspect', { stdout: 'compose-project=\n' })
   const env = { APP_KEY: 'a key', LOGIN: 'ana', NODE_ENV: 'other' }
   const lines = Object.entries(env).map(pair => `${pair.join('=')}\n`)
   const kept = join(t.programs.env.HOME!, '.plovin')
