@@ -124,7 +124,8 @@ await describeOnHost('the test environment', host => {
     const second = await after(t, stage08.start(t.id))
     expect(second).toMatchObject({ phase: 'approved', environment: { hostname: FOR_BROWSERS } })
     expect(await t.proxy.visit(FOR_BROWSERS)).toBe('200 two')
-    expect(await t.visit()).toContain('Congratulations')
+    // The proxy needs a moment to load what was changed.
+    await expect.poll(t.visit).toContain('Congratulations')
     expect(t.proxy.hosts.map(({ enabled }) => enabled)).toEqual([false, true, true])
 
     const { rollbackTarget } = second
