@@ -216,6 +216,32 @@ function designer(stage: StageAsked, here: ToolsHere): WhoCan {
 export const mendOf = ({ toolId }: Lack): WayOn =>
   toolId === 'vask' ? { open: 'install', toolId } : inIntegrations(toolId)
 
+/** What the button says that leads to the mending: "Sign in to ChatGPT". Null: no single thing there mends it. */
+export function mendLabel({ toolId, why }: Lack): string | null {
+  const name = toolName(toolId)
+  switch (why) {
+    case 'not_connected':
+    case 'no_images':
+      return `Connect ${name}`
+    case 'not_installed':
+      return `Set up ${name}`
+    case 'signed_out':
+      return `Sign in to ${name}`
+    case 'over_limit':
+    case 'no_chat':
+      return null
+  }
+}
+
+/** What has to come before the work can go on, as the beginning of a sentence: "Go on after Mar 5, 2:07 PM" */
+export function firstStep(lack: Lack): string {
+  const { toolId, why, until } = lack
+  if (why === 'over_limit') {
+    return `${until ? `Go on after ${formatReset(until)}` : 'Try again later'}, or connect another agent in Integrations`
+  }
+  return mendLabel(lack) ?? `Set up a chat model for ${toolName(toolId)}`
+}
+
 /** "To take over": Gemini may well be set up, but works only in stages that name it. */
 const NOBODY_ELSE = 'nobody else here is set up to take over'
 

@@ -82,7 +82,13 @@ test('a plan is approved when every feature has a phase and its run has ended we
   ).toBe('Run #3 didn’t finish. Try again, then approve.')
 })
 
-const context = { next: stageOf(6), canApprove: true, agentName: 'Claude', approver: 'Ines Moreau' }
+const context = {
+  next: stageOf(6),
+  canApprove: true,
+  agentName: 'Claude',
+  approver: 'Ines Moreau',
+  lacks: [],
+}
 
 test.each([
   ['before there is a plan', view05(), context, 'Claude splits the features into phases'],

@@ -1,6 +1,16 @@
 import { describe, expect, test } from 'vitest'
+import type { Lack } from '../../../common/who-can'
 import type { StageGitState } from '../../../main/git'
-import { APPROVED, stageOf } from '../for-tests'
+import type { GateCardProps } from '../../ui/kit'
+import { gateOf as gate02 } from '../features/gate'
+import { APPROVED, featureOf, stageOf, view01, view02 } from '../for-tests'
+import { notStarted as view03 } from '../identity/for-tests'
+import { gateOf as gate03 } from '../identity/gate'
+import { building, failed as failedBuild } from '../implementation/for-tests'
+import { gateOf as gate06 } from '../implementation/gate'
+import { gateOf as gate01 } from '../premise/gate'
+import { notStarted as view04 } from '../screen-flow/for-tests'
+import { gateOf as gate04 } from '../screen-flow/gate'
 import { modelName, STAGE_AGENTS, sessionAgent, stageModel } from './agent/agents'
 import { scopeOf, upstreamOf } from './frame/neighbours'
 import { branchStatus } from './git/branch-status'
@@ -130,3 +140,36 @@ test.each([
 ])('of the lines %s, %s has lost the first %d', (before, now, gone) =>
   expect(countGone(linesOf(before), linesOf(now))).toBe(gone),
 )
+
+describe('the card of a stage that has stopped', () => {
+  const failedStage = (number: number) => ({ stage: stageOf(number, { status: 'failed' }) })
+  const context = {
+    next: null,
+    canApprove: true,
+    agentName: 'Claude',
+    product: 'Claude Code',
+    approver: null,
+    premise: 1,
+    testing: 7,
+    scope: [],
+  }
+  const until = '2030-07-01T03:00:00'
+  const limit = { toolId: 'claude_code', why: 'over_limit', until } as const
+  const list = [featureOf('Login')]
+
+  test.each<[string, (lacks: Lack[]) => GateCardProps | null]>([
+    ['01', lacks => gate01(view01(failedStage(1)), { ...context, lacks })],
+    ['02', lacks => gate02(view02({ ...failedStage(2), features: list }), { ...context, lacks })],
+    ['02, cut off', lacks => gate02(view02({ failure: 'interrupted' }), { ...context, lacks })],
+    ['03', lacks => gate03({ ...view03, ...failedStage(3) }, { ...context, lacks })],
+    ['04', lacks => gate04({ ...view04, ...failedStage(4) }, { ...context, lacks })],
+    ['06', lacks => gate06(failedBuild, { ...context, lacks })],
+    ['06, paused', lacks => gate06({ ...building, working: null }, { ...context, lacks })],
+  ])('names no button that can’t help yet (%s)', (_, cardWith) => {
+    const button = /try again|retry|resume/i
+    expect(cardWith([])?.description).toMatch(button)
+    const description = cardWith([limit])?.description
+    expect(description).not.toMatch(button)
+    expect(description).toContain('Go on after Jul 1, 3:00 AM, or connect another agent in Integrations')
+  })
+})

@@ -1,6 +1,7 @@
 /** What the stage screens say of approvals and of failed steps. */
 import { OctagonAlert, Pause, ShieldAlert } from 'lucide-react'
 import type { FailureKind } from '../../../common/runs'
+import { firstStep, type Lack } from '../../../common/who-can'
 import { haltOf } from '../../../common/whose-turn'
 import type { AuthoredView, StageView } from '../../../main/core/bridge/stage-view'
 import type { Run, Stage } from '../../../main/session/records'
@@ -60,11 +61,15 @@ export function approvalPhrase(next: Next, canApprove: boolean): string {
   return `A product builder or an admin approves it${consequence}.`
 }
 
-/** The gate of a stage that has failed or was interrupted. `way` is the label of the button that begins a new run. */
+/** What a stage that has stopped needs to go on: its button, or first whatever the button can't help without. */
+export const leadOn = ([lack]: readonly Lack[], button = 'Try again'): string =>
+  lack ? firstStep(lack) : button
+
+/** The gate of a stage that has failed or was interrupted. `way` is what `leadOn` says. */
 export function failedGate(
   { stage, run }: Pick<StageView, 'stage' | 'run'>,
   phrase: string,
-  way = 'Try again',
+  way: string,
 ): GateCardProps {
   const title = `Stage ${pad2(stage.number)}`
   const description = `${way}: a new run picks up from here. ${phrase}`

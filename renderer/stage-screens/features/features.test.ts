@@ -125,6 +125,7 @@ test.each([
     canApprove: true,
     agentName: 'Claude',
     approver: 'Ines',
+    lacks: [],
     premise: 1,
     scope: [],
   }
@@ -134,7 +135,15 @@ test.each([
 test('a list whose run somebody has stopped leads to “Try again”, which costs nothing', () => {
   const run = runOf(1, { status: 'canceled' })
   const state = { ...review('not_started'), run, failure: 'interrupted' as const }
-  const context = { next: null, canApprove: true, agentName: 'Claude', approver: '', premise: 1, scope: [] }
+  const context = {
+    next: null,
+    canApprove: true,
+    agentName: 'Claude',
+    approver: '',
+    premise: 1,
+    scope: [],
+    lacks: [],
+  }
   expect(gateOf(state, context)?.description).toMatch(/^The run was stopped\. Try again: /)
 })
 

@@ -8,6 +8,7 @@ import {
   approvalPhrase,
   failedGate,
   type GateContext,
+  leadOn,
   type Neighbours,
   reviewTitle,
   unlockedPhrase,
@@ -32,12 +33,12 @@ export function gateOf(state: Stage02View, context: GateContext02): GateCardProp
       tone: 'warning',
       icon: Pause,
       title: `Stage ${number} interrupted`,
-      description: `${cause}. Try again: a new run picks up from here. ${phrase}`,
+      description: `${cause}. ${leadOn(context.lacks)}: a new run picks up from here. ${phrase}`,
     }
   }
   if (stage.status === 'failed' && !working) {
-    const wayOn = features.length ? 'Regenerate with feedback, or try again' : 'Try again'
-    return failedGate(state, phrase, wayOn)
+    const button = features.length ? 'Regenerate with feedback, or try again' : 'Try again'
+    return failedGate(state, phrase, leadOn(context.lacks, button))
   }
   if (phase === 'review' && stage.status === 'not_started' && !working) {
     return {

@@ -9,6 +9,7 @@ import {
   approvalPhrase,
   failedGate,
   type GateContext,
+  leadOn,
   outdatedGate,
   reviewTitle,
   unlockedPhrase,
@@ -26,7 +27,7 @@ type GateState = Pick<Stage03View, 'stage' | 'run' | 'phase' | 'mode' | 'selecte
 /** The card that says what the gate waits for, or null while the stage is locked. */
 export function gateOf(
   { stage, run, phase, mode, selected, kit, directions }: GateState,
-  { next, canApprove, approver }: Pick<GateContext03, 'next' | 'canApprove' | 'approver'>,
+  { next, canApprove, approver, lacks }: Omit<GateContext03, 'agentName'>,
 ): GateCardProps | null {
   const card = (title: string, description: string) => ({ icon: ShieldCheck, title, description })
   const selectedDirection = directions.find(({ id }) => id === selected)
@@ -34,8 +35,8 @@ export function gateOf(
     case 'locked':
       return null
     case 'not_started': {
-      if (stage.status === 'failed') return failedGate({ stage, run }, approvalPhrase(next, canApprove))
       const phrase = approvalPhrase(next, canApprove)
+      if (stage.status === 'failed') return failedGate({ stage, run }, phrase, leadOn(lacks))
       if (mode === 'brand_kit') {
         return card(
           'Your brand, then review',

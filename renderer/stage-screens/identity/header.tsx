@@ -1,5 +1,6 @@
 /** The head of stage 03: its latest run in a line, its branch, and what its gate waits for. */
 import { Clock, FileInput, SquareTerminal } from 'lucide-react'
+import type { Lack } from '../../../common/who-can'
 import type { Stage03View } from '../../../main/stages/design/identity/records'
 import { relativeTime } from '../../ui/format'
 import type { HeaderItem } from '../../ui/kit'
@@ -13,16 +14,18 @@ interface Header03Props {
   state: Stage03View
   /** Who has worked on the newest run. */
   engine: Engine
+  /** What is missing here for the next run, with the brief as it stands on the screen. */
+  lacks: readonly Lack[]
 }
 
-export function Header03({ state, engine }: Header03Props) {
+export function Header03({ state, engine, lacks }: Header03Props) {
   const hasPlatformImages = usePlatformDraws()
   return (
     <StageHead
       view={state}
       worker={engineName(engine)}
       facts={() => meta03(state, engine, hasPlatformImages)}
-      gate={context => gateOf(state, context)}
+      gate={context => gateOf(state, { ...context, lacks })}
     />
   )
 }

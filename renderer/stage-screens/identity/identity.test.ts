@@ -114,7 +114,7 @@ test('who has worked is told by the run, whoever will', () => {
 })
 
 const flow = { number: 4, name: 'Screen flow', tools: ['pen_dev'] }
-const context = { next: flow, canApprove: true, approver: 'Ines Moreau' }
+const context = { next: flow, canApprove: true, approver: 'Ines Moreau', lacks: [] }
 test.each([
   [review, context, 'tokens for the screen flow in Pen.dev. Pick a logo direction to approve.'],
   [picked, { ...context, next: null }, 'tokens for the stages that follow.'],

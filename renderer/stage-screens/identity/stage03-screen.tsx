@@ -98,7 +98,7 @@ function Loaded({ handle }: { handle: LoadedStage03 }) {
             />
           </StageActionsGuard>
         }
-        head={<Header03 state={state} engine={engines.current} />}
+        head={<Header03 state={state} engine={engines.current} lacks={engines.lacks} />}
         goOn={handle.retry}
         notices={
           <>

@@ -3,7 +3,7 @@ import { LoaderCircle, Lock, MessageSquare, Pause, ShieldAlert, ShieldCheck } fr
 import type { PhaseView, Stage06View } from '../../../main/stages/build/phases/records'
 import { counted, pad2, uncapitalized } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
-import { approvalNote, type GateContext, unlockedPhrase } from '../common'
+import { approvalNote, type GateContext, leadOn, unlockedPhrase } from '../common'
 import {
   countDone,
   currentPhase,
@@ -15,7 +15,7 @@ import {
   taskAt,
 } from './words'
 
-interface GateContext06 extends Pick<GateContext, 'next' | 'approver'> {
+interface GateContext06 extends Pick<GateContext, 'next' | 'approver' | 'lacks'> {
   /** The agent, as "Claude Code". */
   product: string
 }
@@ -205,14 +205,14 @@ function buildingCard(state: Stage06View, current: PhaseView, context: GateConte
     return {
       ...STOPPED,
       title: `${position} stopped`,
-      description: `${context.product} stopped on a task. Retry it or skip it below; the phase goes on from there.`,
+      description: `${context.product} stopped on a task. ${leadOn(context.lacks, 'Retry it or skip it below')}; the phase goes on from there.`,
     }
   }
   if (!isAtWork) {
     return {
       ...STOPPED,
       title: `${position} ${interrupted ? 'interrupted' : 'paused'}`,
-      description: `Resume to continue with the next task. Each phase ends with a PR you review; ${whatStartsNext(context, 'the')} ${whenMerged}`,
+      description: `${leadOn(context.lacks, 'Resume to continue with the next task')}. Each phase ends with a PR you review; ${whatStartsNext(context, 'the')} ${whenMerged}`,
     }
   }
   return {

@@ -41,7 +41,7 @@ describe('what is on show', () => {
 })
 
 const gate = (state: Stage06View) => {
-  const card = gateOf(state, { next: stageOf(7), approver: 'Ines', product: 'Claude Code' })
+  const card = gateOf(state, { next: stageOf(7), approver: 'Ines', product: 'Claude Code', lacks: [] })
   return card && `${card.title}: ${card.description}`
 }
 const report = { ...review.report!, problems: ['Behind main by 2 commits'] }

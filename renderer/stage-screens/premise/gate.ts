@@ -8,13 +8,14 @@ import {
   approvalPhrase,
   failedGate,
   type GateContext,
+  leadOn,
   unlockedPhrase,
   unlocksTitle,
 } from '../common'
 
 export function gateOf(
   state: Pick<Stage01View, 'stage' | 'run' | 'phase' | 'working' | 'spec'>,
-  { next, canApprove, agentName, approver }: GateContext,
+  { next, canApprove, agentName, approver, lacks }: GateContext,
 ): GateCardProps {
   const { stage, run, working, spec } = state
   // While the agent changes the brainstorm, or goes on from it, there is nothing to review.
@@ -24,11 +25,12 @@ export function gateOf(
   const specVersion = `SPEC.md v${spec?.currentVersion ?? 1}`
 
   if (stage.status === 'failed' && !working) {
-    const wayOn =
+    const button =
       phase === 'spec_review' ? 'Try again, or request changes to SPEC.md' : 'Try again from the conversation'
+    const way = leadOn(lacks, button)
     return {
-      ...failedGate({ stage, run }, phrase),
-      description: `${wayOn}: a new run picks up where this one stopped. ${phrase}`,
+      ...failedGate({ stage, run }, phrase, way),
+      description: `${way}: a new run picks up where this one stopped. ${phrase}`,
     }
   }
 

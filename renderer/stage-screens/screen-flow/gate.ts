@@ -8,6 +8,7 @@ import {
   approvalPhrase,
   failedGate,
   type GateContext,
+  leadOn,
   type Neighbours,
   outdatedGate,
   reviewTitle,
@@ -25,7 +26,8 @@ export function gateOf(state: Stage04View, context: GateContext04): GateCardProp
     return outdatedGate(wayOn, 'screens')
   }
   if (phase === 'not_started' && stage.status === 'failed') {
-    return failedGate(state, approvalPhrase(context.next, context.canApprove))
+    const phrase = approvalPhrase(context.next, context.canApprove)
+    return failedGate(state, phrase, leadOn(context.lacks))
   }
 
   const words = wordsOf(state, context)

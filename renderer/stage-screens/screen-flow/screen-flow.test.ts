@@ -57,6 +57,7 @@ test('the gate says what the approval is good for, and what holds it', () => {
     canApprove: true,
     agentName: 'Claude',
     approver: 'Ines Moreau',
+    lacks: [],
     testing: 7,
   }
   const text = (state: Stage04View, more = {}) => gateOf(state, { ...context, ...more })?.description

@@ -1,6 +1,7 @@
 /** The head of a stage’s screen: its newest run in a line of facts, its branch, and what its gate waits for. */
 import { DollarSign, Hash } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { Lack } from '../../../../common/who-can'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import type { Stage } from '../../../../main/session/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
@@ -10,7 +11,7 @@ import { formatCost, toolsLabel } from '../../../ui/format'
 import { GateCard, type GateCardProps, type HeaderItem, StageRunHeader, StalePill } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
 import type { StageAgent } from '../agent/agents'
-import { useStageAgent } from '../agent/stage-agent'
+import { useLacks, useStageAgent } from '../agent/stage-agent'
 import { OwnCommits } from '../git/own-commits'
 import { StageBranch } from '../git/stage-branch'
 import { gateName } from '../words'
@@ -23,6 +24,8 @@ export interface GateContext {
   agentName: string
   /** Who has approved the stage, or what is named in their place when its gate has opened by itself. */
   approver: string | null
+  /** What is missing here for a new run. */
+  lacks: readonly Lack[]
 }
 
 interface FactsContext {
@@ -73,7 +76,8 @@ export function StageHead({
   const { canApprove } = useStageAccess()
   const member = useMemberName(stage.gate.approvedBy)
   const approver = stage.gate.approvedBy ? member : gateName(stage)
-  const card = gate({ ...neighbours, canApprove, agentName: agent.name, approver })
+  const lacks = useLacks(stage)
+  const card = gate({ ...neighbours, canApprove, agentName: agent.name, approver, lacks })
 
   const cost = formatCost(costUsd)
   const headerItems = [

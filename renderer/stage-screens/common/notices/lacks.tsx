@@ -1,16 +1,8 @@
 /** Stands in the place of the button that starts a stage while this computer lacks something for it: what, and how to mend it. */
-import { type Lack, lackText, mendOf } from '../../../../common/who-can'
-import { toolName } from '../../../ui/format'
+import { type Lack, lackText, mendLabel, mendOf } from '../../../../common/who-can'
 import { InlineAlert } from '../../../ui/kit'
 import styles from './notices.module.css'
 import { WayOn } from './way-on'
-
-const MEND_LABELS: Partial<Record<Lack['why'], (name: string) => string>> = {
-  not_connected: name => `Connect ${name}`,
-  not_installed: name => `Set up ${name}`,
-  signed_out: name => `Sign in to ${name}`,
-  no_images: name => `Connect ${name}`,
-}
 
 interface LacksProps {
   lacks: readonly Lack[]
@@ -28,7 +20,7 @@ export const Lacks = ({ lacks, onMended }: LacksProps) =>
           actions={
             <WayOn
               way={mendOf(lack)}
-              label={MEND_LABELS[lack.why]?.(toolName(lack.toolId))}
+              label={mendLabel(lack) ?? undefined}
               variant={index === 0 ? 'primary' : 'secondary'}
               onMended={lacks.length === 1 ? onMended : undefined}
             />
