@@ -64,14 +64,15 @@ const orders = {
     const target = targetOf(place)
     const paths = [change.file]
     return hold(target, {}, async tree => {
+      const warning = tree.warning ?? noteOf(place.project.id, place.stage).error
       await tree.guard('beside the work', async () => writeChange(tree.path, change), paths)
       if ('phase' in target) {
         const { pushError } = await commitPhase(target, { subject: change.line })
-        return { told: pushError ?? tree.warning }
+        return { told: pushError ?? warning }
       }
       const isTesting = target.stage.kind === 'testing'
       await commitStage(target, { subject: change.line }, isTesting ? { paths } : {})
-      return { told: noteOf(place.project.id, place.stage).error }
+      return { told: noteOf(place.project.id, place.stage).error ?? warning }
     })
   },
 

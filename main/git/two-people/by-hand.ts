@@ -132,8 +132,13 @@ async function takeOffApproved(git: Git, person: Person, { world }: Scene): Prom
     await git('log', '--first-parent', '--merges', '--grep=^Merge stage', '--format=%H')
   ).split('\n')
   if (!merge) return 'finds nothing on main to take off'
+  const linesNow = async () => world.linesAt(person.path, await git('rev-parse', 'HEAD'))
+  const before = await linesNow()
   await git('revert', '--no-edit', '--mainline', '1', merge)
+  const after = await linesNow()
   await world.publishByHand(() => pullAndPush(git, person, 'main'))
+  // They may have added something to the merge, which only its revert has published.
+  world.giveUp([...before].filter(line => !after.has(line)))
   return `takes ${await git('log', '-1', '--format=“%s”', merge)} off main again, and pushes that`
 }
 

@@ -16,6 +16,9 @@ const KILLS = 0.05
 /** The last git command at which the application may be killed. Most orders need fewer. */
 const LAST_COMMAND = 12
 
+/** At the end of a round, each person begins and approves something at most so many times. */
+const LAST_TURNS = 4
+
 type Step = (person: Person) => Promise<void>
 
 export class Round {
@@ -142,16 +145,14 @@ export class Round {
     for (const person of people) await this.world.connect(person, true)
     this.world.tell('Everybody has a network now, and nobody is disturbed any more.')
     this.isQuiet = true
-    // The first one ends what has begun. Each one's own commits on main go along with the next one that they begin, or with the one
-    // after that, when they read only then that their main has a conflict.
-    for (const person of [this.dice.pick(people), ...people, ...people]) {
-      const before = this.approvals
-      const { branch } = this.pipeline.unit()
-      await this.work(person)
-      await this.approve(person)
-      // There may have been a conflict.
-      if (this.approvals === before) await this.approve(person)
-      if (this.approvals === before) throw new Fault(`${person.name} can’t approve ${branch}.`)
+    // This ends what has begun.
+    await this.workAndApprove(this.dice.pick(people))
+    // What people have committed on their main goes along with the next work that they begin themselves. When that main has a
+    // conflict, they read it only then, or at the merge, and it is the work after that.
+    for (let turn = 1; turn <= LAST_TURNS; turn++) {
+      for (const person of people) await this.workAndApprove(person)
+      const waiting = await Promise.all(people.map(person => this.world.waitingOnMainOf(person)))
+      if (turn > 1 && !waiting.flat().length) break
     }
 
     const told = new Map<Person, string[]>()
@@ -163,6 +164,16 @@ export class Round {
     for (const [{ name }, [sentence]] of told) {
       if (sentence) throw new Fault(`${name} still reads: ${sentence}`)
     }
+  }
+
+  private async workAndApprove(person: Person): Promise<void> {
+    const before = this.approvals
+    const { branch } = this.pipeline.unit()
+    await this.work(person)
+    await this.approve(person)
+    // There may have been a conflict.
+    if (this.approvals === before) await this.approve(person)
+    if (this.approvals === before) throw new Fault(`${person.name} can’t approve ${branch}.`)
   }
 
   // ── How the steps are done ─────────────────────────────────────────────────────────────────────────────────────
@@ -265,6 +276,8 @@ export class Round {
       for (const line of tip ? await world.linesAt(person.path, tip) : []) {
         const isNews = world.byHand.has(line) && !world.approved.has(line) && !published.has(line)
         if (isNews && !added.has(line)) {
+          // The branch still has it, and the merge leaves it out.
+          if (world.takenOff.has(line)) continue
           throw new Fault(`${person.name} has approved ${line} with ${unit.branch}, and wasn’t shown it.`)
         }
         lines.add(line)

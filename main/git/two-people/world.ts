@@ -41,7 +41,7 @@ export class World {
   /** Lines that have to be there in the end: their approval has come through, and nobody has taken them off since. */
   readonly due = new Set<string>()
   /** Lines that somebody has taken off again after their approval, or off their own branch: nobody waits for them. */
-  private readonly takenOff = new Set<string>()
+  readonly takenOff = new Set<string>()
   /** Lines that somebody has put on the remote's base branch themselves. */
   readonly published = new Set<string>()
   /** Lines that a person has committed themselves, and no agent. */
@@ -178,12 +178,18 @@ export class World {
     const published = await this.publishedNow()
     const missing = [...this.due].filter(line => !published.has(line))
     if (missing.length) throw new Fault(`${missing.join(', ')} was approved, and isn’t on the remote’s main.`)
-    for (const { name, path } of this.people) {
-      const lines = await this.linesAt(path, await this.git(path, 'rev-parse', 'main'))
-      const waits = (line: string) => !published.has(line) && !this.takenOff.has(line)
-      const waiting = [...lines].filter(waits).join(', ')
-      if (waiting) throw new Fault(`${waiting} waits on ${name}’s main, and no approval takes it along.`)
+    for (const person of this.people) {
+      const waiting = await this.waitingOnMainOf(person)
+      if (!waiting.length) continue
+      throw new Fault(`${waiting.join(', ')} waits on ${person.name}’s main, and no approval takes it along.`)
     }
+  }
+
+  /** What a person has on their own base branch, and the remote's still lacks. */
+  async waitingOnMainOf({ path }: Person): Promise<string[]> {
+    const published = await this.publishedNow()
+    const lines = await this.linesAt(path, await this.git(path, 'rev-parse', 'main'))
+    return [...lines].filter(line => !published.has(line) && !this.takenOff.has(line))
   }
 
   private async checkOwnWork({ name, path, loose, committed, workTree }: Person): Promise<void> {
