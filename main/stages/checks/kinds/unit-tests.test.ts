@@ -490,20 +490,23 @@ test('each package’s tests run, by the root’s script or by their own', async
 
 test('a package’s own command runs once, also where the root has run its tests', async () => {
   const scripts = { test: 'npm run unit && node ship.js', unit: 'node --test' }
+  const goesIntoFolder = { test: 'cd src && node --test' }
   const root = testProduct({
     'mail/package.json': { name: '@shop/mail', version: '1.0.0', scripts },
     'mail/a.test.js': nodeTest(),
     'mail/ship.js': '',
+    'till/package.json': { name: 'till', version: '1.0.0', scripts: goesIntoFolder },
+    'till/src/a.test.js': nodeTest(),
   })
   const summaryWith = async (script: string) => {
-    const pack = { name: 'shop', workspaces: ['mail'], scripts: { test: script } }
+    const pack = { name: 'shop', workspaces: ['mail', 'till'], scripts: { test: script } }
     writeFileSync(join(root, 'package.json'), JSON.stringify(pack))
     return (await outcomeOf(root)).summary
   }
-  expect(await summaryWith('npm test --workspaces')).toBe('1 test passed in 1 file')
+  expect(await summaryWith('npm test --workspaces')).toBe('2 tests passed in 2 files')
   writeFileSync(join(root, 'mail/ship.js'), 'throw new Error("No stamp")')
   expect(await summaryWith('node --test')).toBe(
-    '1 test passed in 1 file · mail: All tests passed, but the test command failed',
+    '2 tests passed in 2 files · mail: All tests passed, but the test command failed · till: 1 test passed in 1 file',
   )
 })
 

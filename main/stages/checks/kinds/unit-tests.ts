@@ -13,6 +13,7 @@ import { configOf } from '../outcome'
 import type { CheckOutcome } from '../records'
 import { commandLine, localBin } from '../repository/commands'
 import { nameWithoutScope } from '../repository/detect'
+import { isInFolder } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { packageOf } from '../repository/sources'
 import { MAKE_TEST } from './coverage'
@@ -132,11 +133,12 @@ async function ranScripts(
 ): Promise<(part: RepoFacts) => boolean> {
   const pathIn = await pathMapperFor(repo.root)
   const scripts = notes.map(note => ({ ...note, dir: posix.join(repo.dir, pathIn(note.cwd) ?? '') }))
-  // A script may go into the folder of another package, so the names have to be the same as well.
+  // A script may go on in a folder below its package, as after "cd src". It may also go into the folder of another package, so the names have
+  // to be the same as well.
   return part =>
     scripts.some(
       ({ dir, packageName, script }) =>
-        script === scriptOf(part) && dir === (part.dir || '.') && nameWithoutScope(packageName) === part.name,
+        script === scriptOf(part) && isInFolder(dir, part) && nameWithoutScope(packageName) === part.name,
     )
 }
 
