@@ -47,7 +47,7 @@ export function resultIn<Run extends RunOfStage>(
 }
 
 /** What a loop says of its later iterations. */
-export interface LoopRules {
+interface LoopRules {
   reentryStage: number
   firstIterationStages: readonly number[]
   carryOver: CarryOver

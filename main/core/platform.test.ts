@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { osFamily, pcShortcut, platformCopy } from './platform'
+import { pcShortcut } from './bridge/platform-words'
+import { osFamily, platformCopy } from './platform'
 
 test.each([
   ['⌘⇧P', 'Ctrl+Shift+P'],

@@ -6,11 +6,8 @@ import { type Family, platformCopy } from './bridge/platform-words'
 export {
   COPY,
   type Family,
-  KEY_NAMES,
   osFamily,
-  pcShortcut,
   platformCopy,
-  THIS_DEVICE_NAMES,
 } from './bridge/platform-words'
 
 export type Env = NodeJS.ProcessEnv

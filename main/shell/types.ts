@@ -48,9 +48,6 @@ export interface Start {
   env: Record<string, string>
 }
 
-/** Starts no process, and writes no file. */
-export type CreateShell = (options: ShellOptions) => Shell
-
 export interface Shell {
   readonly app: App
   readonly windows: Windows

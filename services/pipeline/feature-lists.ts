@@ -35,7 +35,7 @@ export const listsOf = ({ features, feature_lists }: ListRow): FeatureLists => (
   chosen: JSON.parse(features),
 })
 
-export const listColumns = ({ chosen, ...later }: FeatureLists): ListRow => ({
+const listColumns = ({ chosen, ...later }: FeatureLists): ListRow => ({
   features: JSON.stringify(chosen),
   feature_lists: JSON.stringify(later),
 })
@@ -43,7 +43,7 @@ export const listColumns = ({ chosen, ...later }: FeatureLists): ListRow => ({
 type Text = Pick<ShippedFeature, 'id' | 'name'> & { description: string | null }
 
 /** Whether both say the same of the same feature, word for word. */
-export const isSame = (one: Text, other: Text): boolean =>
+const isSame = (one: Text, other: Text): boolean =>
   one.id === other.id && one.name === other.name && (one.description ?? '') === (other.description ?? '')
 
 export const includes = (list: readonly ListedFeature[], feature: Text): boolean =>

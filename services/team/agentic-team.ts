@@ -120,7 +120,7 @@ const joinPairedMember = (join: JoinBuilder<Tables, 'members' | 'teammates'>) =>
   join.onRef('members.id', '=', 'teammates.paired_member_id').on('members.joined_at', 'is not', null)
 
 /** An assignment's row, with names for people to read. */
-export interface AssignmentRow extends Selectable<TeamTables['assignments']> {
+interface AssignmentRow extends Selectable<TeamTables['assignments']> {
   teammate_name: string
   project_name: string
   stage_name: string | null

@@ -30,7 +30,7 @@ interface StageFacts {
   stageName: string | null
 }
 
-export interface StageNeedsAttention extends StageFacts {
+interface StageNeedsAttention extends StageFacts {
   artifactName?: string | null
   runNumber?: number | null
 }
@@ -53,7 +53,7 @@ export function approvalMessage(stage: StageNeedsAttention): SlackMessage {
   }
 }
 
-export interface StageCompleted extends StageFacts {
+interface StageCompleted extends StageFacts {
   next: { number: number; name: string | null } | null
   /** Every stage of the project is done. */
   pipelineDone: boolean
@@ -80,7 +80,7 @@ export function completionSlackMessage(stage: StageCompleted): SlackMessage {
   }
 }
 
-export interface StageFailed extends StageNeedsAttention {
+interface StageFailed extends StageNeedsAttention {
   reason?: string | null
 }
 
@@ -104,7 +104,7 @@ export function failureMessage(stage: StageFailed): SlackMessage {
 
 // ── Releases ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export interface ReleasedNotes {
+interface ReleasedNotes {
   projectName: string
   version: string
   /** The production address. */

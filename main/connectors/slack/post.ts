@@ -15,7 +15,7 @@ export interface SlackMessage {
   blocks?: object[]
 }
 
-export interface SlackTarget {
+interface SlackTarget {
   channel: { id: string; name: string }
   /** The name of the workspace in Slack. */
   team: string

@@ -6,7 +6,6 @@ import type { Machine } from '../platform'
 import { run } from '../process'
 import {
   appCandidates,
-  chromeCandidates,
   FIGMA,
   fileVersionQuery,
   isRunning,
@@ -15,9 +14,10 @@ import {
   OBSIDIAN,
   PEN,
   resourcesDir,
-  runningQuery,
   shortVersion,
 } from '.'
+import { chromeCandidates } from './chrome'
+import { runningQuery } from './queries'
 
 const mac: Machine = { family: 'mac', env: {}, home: '/Users/ana' }
 const windows: Machine = { family: 'windows', env: {}, home: 'C:\\Users\\ana' }

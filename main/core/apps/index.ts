@@ -1,6 +1,6 @@
 // Desktop applications and the browser on the user's machine: where they are, and how to ask about them.
 
-export { type Chrome, chromeCandidates, findChrome, newestVersionDir } from './chrome'
+export { type Chrome, findChrome, newestVersionDir } from './chrome'
 export {
   appCandidates,
   type DesktopApp,
@@ -14,5 +14,5 @@ export {
   PEN,
   resourcesDir,
 } from './locations'
-export { fileVersionQuery, runningQuery, shortVersion } from './queries'
+export { fileVersionQuery, shortVersion } from './queries'
 export { isRunning } from './running'

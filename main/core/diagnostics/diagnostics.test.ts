@@ -8,10 +8,6 @@ import type { Shell } from '../../shell/types'
 import { remember, run } from '../process'
 import { setShell } from '../shell'
 import {
-  type DiagnosticsEvent,
-  type DiagnosticsOptions,
-  defaultExportName,
-  exportLogs,
   holdRetention,
   initDiagnostics,
   type NewEvent,
@@ -20,7 +16,10 @@ import {
   safeUrl,
   stopDiagnostics,
 } from '.'
+import type { DiagnosticsOptions } from './active'
+import { defaultExportName, exportLogs } from './export'
 import { hookProcess } from './hooks'
+import type { DiagnosticsEvent } from './log'
 
 const MINUTE = 60_000
 const QUIET = { hookConsole: false, hookFetch: false, hookProcess: false }

@@ -2,8 +2,6 @@
 
 export type { OutputStream } from './child'
 export {
-  childEnded,
-  childStarted,
   type LiveChild,
   liveChildren,
   onChildrenChange,
@@ -12,8 +10,8 @@ export {
   trackTransport,
 } from './children'
 export { endLeftovers, OWN_MARKS } from './leftovers'
-export { ownSecrets, takeOwnSecrets } from './own-secrets'
-export { delimiter, fallbackBinDirs, joinPath, pathDirs, pathKeys, pathValue, withPath } from './path'
+export { ownSecrets } from './own-secrets'
+export { delimiter, joinPath, pathDirs, pathValue, withPath } from './path'
 export { isAlive, listProcesses, stopProcesses } from './processes'
 export {
   exact,
@@ -31,4 +29,4 @@ export { getShellEnv, invalidateShellEnv } from './shell-env'
 export { shellQuoted } from './shell-quoted'
 export { type SshFailure, sshFailure, sshOutput } from './ssh-failure'
 export { explainFailure, firstLine, firstNonEmpty, lastLine, shortened, stripAnsi, tildify } from './text'
-export { executableNames, isExecutable, searchDirs, searchFiles, which } from './which'
+export { executableNames, isExecutable, searchFiles, which } from './which'

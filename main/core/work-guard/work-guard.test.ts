@@ -7,7 +7,8 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { nameUntilWhole } from '../../../common/node/replace-file'
 import { fakeShell } from '../for-tests/fake-shell'
 import { fail, ok } from '../result'
-import type { RunService, WorkItem } from '.'
+import type { WorkItem } from '.'
+import type { RunService } from './interruptions'
 
 /** The id that this computer has given itself. */
 const HERE = 'this computer'

@@ -45,7 +45,7 @@ test('a two-factor code is asked for, sent once a minute, and lets its reader in
 test('no password and no token reaches the log, not even with an error', async () => {
   const world = await begin()
   const app = await world.start()
-  const { diagnosticsFile, initDiagnostics, stopDiagnostics } = await import('../../core/diagnostics')
+  const { diagnosticsFile, initDiagnostics, stopDiagnostics } = await import('../../core/diagnostics/active')
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   initDiagnostics(join(world.userData, 'logs'))
   const file = diagnosticsFile()!

@@ -10,7 +10,7 @@ const deflate = promisify<InputType, ZlibOptions, Uint8Array>(deflateRaw)
 /** In characters. Parts of this length are packed side by side. */
 const PART_LENGTH = 1 << 18
 
-export interface Letters {
+interface Letters {
   /** What the page fetches from this address; null: the address isn't one of a letter. */
   answer(url: string): Promise<Answer> | null
   put(key: string, text: string): void

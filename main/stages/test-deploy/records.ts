@@ -246,7 +246,7 @@ export type LoggedEvent = Stage08Event & { ts: string }
 export type Stage08Phase =
   'locked' | 'running' | 'approved' | 'setup' | 'idle' | 'waiting' | 'interrupted' | 'failed' | 'live'
 
-export interface Stage08Working extends Work {
+interface Stage08Working extends Work {
   step: DeployStepKey | null
 }
 

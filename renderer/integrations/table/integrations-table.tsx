@@ -105,7 +105,7 @@ function Row({ row, active, testing, onSelect, onTest }: RowProps) {
       // Clicks on the button in the first cell arrive here, too, so it needs no handler of its own.
       onClick={onSelect}
     >
-      <TD className={styles.name}>
+      <TD>
         <button type="button" aria-pressed={active} className={styles.nameButton}>
           <span className={styles.mark}>
             <ToolIcon toolId={toolId} size={16} />

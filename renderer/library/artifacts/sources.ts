@@ -31,7 +31,7 @@ export function useArtifactGroups(project: Project, artifacts: readonly Artifact
  * Who has made the files that agents write. Null until that is loaded. It is only asked for again when one of the files has another
  * version.
  */
-export function useProducers(
+function useProducers(
   projectId: string,
   stages: readonly Stage[],
   artifacts: readonly Artifact[],
@@ -72,7 +72,7 @@ interface Build {
 }
 
 /** The build of the current iteration. Nothing is loaded until its stage has begun. */
-export function useImplementation({ id, stages, lastActivity }: Project) {
+function useImplementation({ id, stages, lastActivity }: Project) {
   const stage = stageOfKind(stages, 'implementation')
   const hasBegun = stage != null && stage.status !== 'not_started'
   const { data, loading } = useGlance('stage06.phases', () => window.plovin!.stage06, {

@@ -1,6 +1,5 @@
 /** Comments on what the stages have produced. */
 export { ArtifactCommentsSection } from './artifact-comments'
-export { sendTo } from './change-requests'
 export { CommentComposer } from './comment-composer'
 export { CommentThreads } from './comment-threads'
 export { type Section, splitSections } from './sections'

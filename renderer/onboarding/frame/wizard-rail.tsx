@@ -32,7 +32,7 @@ export const WizardRail = ({ firstName, state, onGo, device, account }: WizardRa
         Four short steps, about five minutes. Skip any of them and finish later from Settings.
       </p>
     </div>
-    <ol className={styles.steps}>
+    <ol>
       {WIZARD_STEPS.map((step, index) => {
         const status = statusOf(state, step)
         const canGoThere = isReachable(state, step)

@@ -49,7 +49,7 @@ export const lineGrowth = (index: number, progress: number) =>
 /** The lines fade out when the intro comes to its end. */
 export const linesAlpha = (progress: number) => 1 - smoothstep(0.84, 1, progress)
 
-export interface Filling {
+interface Filling {
   /** Whether there is nothing left to fill. */
   isFull: boolean
   /** The alpha of the part that isn't filled yet, which shows as an outline. */

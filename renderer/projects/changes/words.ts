@@ -154,7 +154,7 @@ const changesTools = ({ details }: PlannedChange) =>
 const changesMode = ({ details }: PlannedChange) => details.some(({ field }) => field === 'mode')
 
 /** Whether the stage will do other work than before. Another place or more attempts don't count. */
-export const changesWork = (change: PlannedChange) => changesTools(change) || changesMode(change)
+const changesWork = (change: PlannedChange) => changesTools(change) || changesMode(change)
 
 function newThings(change: PlannedChange) {
   if (!changesMode(change)) return 'the new tools'

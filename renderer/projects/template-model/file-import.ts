@@ -35,7 +35,7 @@ export function templateFileReader(fileName: string, text: string): 'json' | 'ap
   return hasVersion ? 'api' : 'json'
 }
 
-export type ParsedTemplate =
+type ParsedTemplate =
   | {
       ok: true
       draft: TemplateDraft
@@ -99,7 +99,7 @@ function readStage(fileStage: Json, kind: StageKind, dropped: Set<string>): Temp
 }
 
 /** The loop that a file describes, or the usual one for the stages. `fileIds` leads from the file's ids to the stages' own. */
-export function importedLoop(
+function importedLoop(
   fileLoop: unknown,
   fileIds: ReadonlyMap<string, string>,
   stages: readonly TemplateStage[],

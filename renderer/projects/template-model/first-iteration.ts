@@ -28,7 +28,7 @@ export function planPairs(stages: readonly TemplateStage[]): [features: string, 
 }
 
 /** The stages that can only be chosen together with this one, itself included. */
-export function linkedStageIds(stages: readonly TemplateStage[], stageId: string): string[] {
+function linkedStageIds(stages: readonly TemplateStage[], stageId: string): string[] {
   const pairs = planPairs(stages)
   const linked = new Set([stageId])
 

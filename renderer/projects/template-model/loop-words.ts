@@ -27,7 +27,7 @@ export function stageLabel(stages: Stages, id: string | null | undefined): strin
 }
 
 /** What later iterations keep of a stage: the name of its output, or of the stage when it has none. */
-export const keptName = (stages: Stages, stage: TemplateStage) =>
+const keptName = (stages: Stages, stage: TemplateStage) =>
   stage.artifactName.trim() || stageLabel(stages, stage.id)
 
 /** The stages that run in the first iteration only. */
@@ -67,12 +67,12 @@ export function numberRanges(numbers: readonly number[]): string {
 }
 
 /** A row of the list that explains a loop. */
-export interface LoopRule {
+interface LoopRule {
   key: string
   value: string
 }
 
-export function iterationRules(stages: Stages, loop: TemplateLoop): LoopRule[] {
+function iterationRules(stages: Stages, loop: TemplateLoop): LoopRule[] {
   const firstOnly = firstOnlyStages(stages, loop)
   if (!firstOnly.length) {
     return [

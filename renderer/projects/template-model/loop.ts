@@ -22,7 +22,7 @@ export const PHASE_ATTEMPT_OPTIONS = [1, 2, 3, 4, 5] as const
 
 /** The phase of a stage whose kind this version doesn't know, and of stages that are in no phase. */
 const FALLBACK_PHASE = 'Build'
-export const phaseNameOfKind = (kind: StageKind) => traitsOf(kind)?.phase ?? FALLBACK_PHASE
+const phaseNameOfKind = (kind: StageKind) => traitsOf(kind)?.phase ?? FALLBACK_PHASE
 
 export const newPhaseId = () => freshId('phs')
 

@@ -72,7 +72,7 @@ const USUAL: Partial<Record<StageKind, string>> = {
   testing: 'Lint, typecheck, unit tests, build, the scans the stage lists and an LLM review.',
 }
 
-export interface ModeOption extends Omit<ModeWords, 'short'> {
+interface ModeOption extends Omit<ModeWords, 'short'> {
   mode: StageMode | null
 }
 
@@ -86,7 +86,7 @@ export function modeOptions(kind: StageKind): ModeOption[] {
   ]
 }
 
-export interface GateWords {
+interface GateWords {
   /** The text of its pill in lists. */
   pill: string
   /** Its text where the user chooses a gate. */

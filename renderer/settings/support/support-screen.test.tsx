@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { OFF_STATUS } from '../../ui/data/remote-support'
 import '../../ui/kit/tokens.css'
 import type { RemoteSupportStatus } from '../../../main/mcp-support/records'
 import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
 import { App } from '../../ui/app/app'
-import { OFF_STATUS } from '../../ui/data'
 
 const CODE = 'PLV-7KQM-42XB'
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString()

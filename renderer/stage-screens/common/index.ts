@@ -43,7 +43,6 @@ export {
   isShown,
   type MarkShown,
   type Shown,
-  type StageActions,
   type StageHandle,
   useStageView,
 } from './frame/stage-view'

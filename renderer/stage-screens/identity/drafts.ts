@@ -38,7 +38,7 @@ function useUnsentInput<T>(key: string, newestInputsRun: number | null, onTaken?
   }
 }
 
-export interface Draft<T> {
+interface Draft<T> {
   value: T
   /** The value isn’t what the stage has. */
   changed: boolean

@@ -10,7 +10,7 @@ export interface Picked {
 
 export const NOTHING_PICKED: Picked = { phase: null, task: null }
 
-export interface Viewed {
+interface Viewed {
   /** The phase that the screen shows while nothing is picked: where the agent works, or was last. */
   homePhase: number | null
   phase: PhaseView | null

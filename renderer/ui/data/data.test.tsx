@@ -4,8 +4,6 @@ import bridge from '../../../main/core/bridge/page'
 import { fail, ok, type Result } from '../../../main/core/result'
 import {
   apiCacheKey,
-  createRemoteSupportStore,
-  OFF_STATUS,
   readApiCache,
   setApiCacheScope,
   trackCachedRefresh,
@@ -15,6 +13,7 @@ import {
   writeApiCache,
 } from '.'
 import { restoreTexts } from './kept-texts'
+import { createRemoteSupportStore, OFF_STATUS } from './remote-support'
 
 /** What the main process would push; its connection is followed for the window's whole life. */
 const pushes = new Map<string, (value: unknown) => void>()

@@ -27,8 +27,6 @@ export { useArtifacts, useProject } from './project'
 export { ProjectsProvider, useProjects } from './projects'
 export { useRemembered } from './remembered'
 export {
-  createRemoteSupportStore,
-  OFF_STATUS,
   remoteSupport,
   SUPPORT_ROUTE,
   useRemoteSupport,

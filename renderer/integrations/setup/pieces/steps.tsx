@@ -49,7 +49,7 @@ const STEP_ICON = {
   blocked: { tone: 'muted', icon: CircleDashed },
 } as const
 
-export interface StepProps {
+interface StepProps {
   /** The step's number, from 1. */
   n: number
   state: StepState

@@ -175,7 +175,7 @@ function StageNode({ stage, phase, x, y, selected, onSelect }: StageNodeProps) {
         onClick={onSelect}
       >
         <span className={styles.phase}>{phase}</span>
-        <span className={styles.name}>{label}</span>
+        <span>{label}</span>
       </span>
     </>
   )

@@ -63,7 +63,7 @@ interface ActionOptions {
   quiet?: boolean
 }
 
-export interface StageActions<View> {
+interface StageActions<View> {
   /** Asks the stage for something, and answers whether it was taken. The screen shows a refusal. */
   act: (request: () => Promise<Result<View>>, options?: ActionOptions) => Promise<boolean>
   /** As `act`, for a form that shows the refusal itself. Null: there was none. */

@@ -96,7 +96,7 @@ export function InputsPanel({
             <h3 id="iteration-backlog" className={styles.label}>
               Backlog for this iteration
             </h3>
-            <ul className={styles.backlog}>
+            <ul>
               {backlog.map(({ id, kind, title, description }) => (
                 <li key={id} className={styles.item}>
                   <span title={description ?? title} className={styles.cut}>

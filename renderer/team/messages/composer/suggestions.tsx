@@ -17,7 +17,7 @@ interface SuggestionOptions {
   onChoose: (member: TeamMember) => void
 }
 
-export type Suggestions = ReturnType<typeof useSuggestions>
+type Suggestions = ReturnType<typeof useSuggestions>
 
 export function useSuggestions({ members, text, caret, disabled, onChoose }: SuggestionOptions) {
   const id = useId()

@@ -81,7 +81,7 @@ function ProjectGroup({ collapsed }: { collapsed: boolean }) {
       <ProjectSwitcher ref={switcher} collapsed={collapsed} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a short cut for the pointer to the button above */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
-      <div className={styles.items} onClick={selected ? undefined : openSwitcher}>
+      <div onClick={selected ? undefined : openSwitcher}>
         {PROJECT_NAV.map(({ to, ...item }) => (
           <NavItem
             key={to}
@@ -110,7 +110,7 @@ function WorkspaceGroup({ collapsed }: { collapsed: boolean }) {
       ) : (
         !collapsed && <p className={styles.overline}>Workspace</p>
       )}
-      <div className={styles.items}>
+      <div>
         {WORKSPACE_NAV.map(item => (
           <NavItem
             key={item.to}

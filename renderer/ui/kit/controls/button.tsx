@@ -44,7 +44,7 @@ export function Button({
   )
 }
 
-export interface ButtonLinkProps
+interface ButtonLinkProps
   extends ComponentProps<'a'>,
     Pick<ButtonProps, 'variant' | 'size' | 'icon' | 'iconRight'> {
   href: string

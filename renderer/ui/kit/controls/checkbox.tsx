@@ -4,7 +4,7 @@ import { type ComponentPropsWithoutRef, type ReactNode, useId, useLayoutEffect, 
 import { cx } from '../cx'
 import styles from './choice.module.css'
 
-export interface CheckboxProps extends ComponentPropsWithoutRef<'input'> {
+interface CheckboxProps extends ComponentPropsWithoutRef<'input'> {
   label?: ReactNode
   description?: ReactNode
   indeterminate?: boolean

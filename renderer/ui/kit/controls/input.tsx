@@ -31,7 +31,7 @@ export function Input({ icon, trailing, mono, invalid, className, ...input }: In
   )
 }
 
-export interface SearchInputProps extends Omit<InputProps, 'icon' | 'type'> {
+interface SearchInputProps extends Omit<InputProps, 'icon' | 'type'> {
   /** Stands in it while it is empty, and names it. */
   label?: string
   count?: ReactNode

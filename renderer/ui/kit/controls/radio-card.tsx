@@ -4,7 +4,7 @@ import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
 import styles from './choice.module.css'
 
-export interface RadioCardProps extends Omit<ComponentProps<'input'>, 'title'> {
+interface RadioCardProps extends Omit<ComponentProps<'input'>, 'title'> {
   title: ReactNode
   description?: ReactNode
   icon?: KitIcon

@@ -4,7 +4,7 @@ import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
 import styles from './segmented-control.module.css'
 
-export interface Segment<T extends string> {
+interface Segment<T extends string> {
   value: T
   label: ReactNode
   icon?: KitIcon
@@ -12,7 +12,7 @@ export interface Segment<T extends string> {
   disabled?: boolean
 }
 
-export interface SegmentedControlProps<T extends string> {
+interface SegmentedControlProps<T extends string> {
   options: Segment<T>[]
   value: T
   onChange: (value: T) => void

@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react'
 import { cx } from '../cx'
 import styles from './choice.module.css'
 
-export interface SwitchProps extends Omit<ComponentProps<'button'>, 'onChange'> {
+interface SwitchProps extends Omit<ComponentProps<'button'>, 'onChange'> {
   checked: boolean
   onChange: (next: boolean) => void
   /** The switch's name for assistive technology; the text beside it is the caller's. */

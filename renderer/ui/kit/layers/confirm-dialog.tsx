@@ -6,7 +6,7 @@ import type { KitIcon } from '../icon'
 import { Dialog, type DialogProps } from './dialog'
 import styles from './dialog.module.css'
 
-export interface ConfirmDialogProps extends Pick<DialogProps, 'title' | 'subtitle' | 'onClose'> {
+interface ConfirmDialogProps extends Pick<DialogProps, 'title' | 'subtitle' | 'onClose'> {
   icon: KitIcon
   /** The label of the button that does what is asked about. */
   confirm: string

@@ -65,7 +65,7 @@ export function Floating({ trigger, children, align = 'left', style, ...rest }: 
   )
 }
 
-export interface MenuPanelProps extends Omit<ComponentProps<'div'>, 'role' | 'ref'> {
+interface MenuPanelProps extends Omit<ComponentProps<'div'>, 'role' | 'ref'> {
   /** The point in the window where it opens. */
   at: { x: number; y: number }
   onClose: () => void

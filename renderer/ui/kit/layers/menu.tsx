@@ -15,9 +15,7 @@ export const Popover = (props: PanelProps) => <Floating {...props} role="dialog"
 
 type MenuAttributes = Omit<PanelProps, 'trigger' | 'align' | 'children'>
 
-export interface MenuButtonProps
-  extends Omit<ButtonProps, 'children' | 'onClick'>,
-    Pick<PanelProps, 'align'> {
+interface MenuButtonProps extends Omit<ButtonProps, 'children' | 'onClick'>, Pick<PanelProps, 'align'> {
   /** The text on the button. */
   label?: ReactNode
   /** Attributes of the menu, not of its button. */
@@ -54,7 +52,7 @@ export const RowMenu = ({
   </MenuButton>
 )
 
-export interface MenuItemProps extends ComponentProps<'button'> {
+interface MenuItemProps extends ComponentProps<'button'> {
   icon?: KitIcon
   label: ReactNode
   /** A second line under the label. */
