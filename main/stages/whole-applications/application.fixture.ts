@@ -20,13 +20,15 @@ import {
 } from '../../session'
 import { sessionChanged as changeSession, setIdTokenSource } from '../../session/id-token'
 import type { StageKind } from '../../session/records'
-import { registerStages } from '..'
+import { registerStages, setTestReporters } from '..'
 import { shortenIntervals } from './short-intervals'
 
 export interface Setup {
   userData: string
   addresses: Record<string, string>
   token: string
+  /** The folder of the reporters that the products' test runners load. */
+  testReporters: string
   /**
    * The moment at which it dies: 1 is right before its first request, 2 right after the answer, 3 before the second request. Null: it
    * lives.
@@ -36,7 +38,7 @@ export interface Setup {
   requests: string
 }
 
-const { userData, addresses, token, diesAt, requests }: Setup = JSON.parse(process.argv[2]!)
+const { userData, addresses, token, testReporters, diesAt, requests }: Setup = JSON.parse(process.argv[2]!)
 const die = () => process.kill(process.pid, 'SIGKILL')
 process.on('disconnect', die)
 // Another application that takes a run over is noticed within half a second.
@@ -77,6 +79,7 @@ registerReposHandlers({
   mirrorConnected: async () => {},
   mirrorDisconnected: async () => {},
 })
+setTestReporters(testReporters)
 registerStages()
 
 /** Quits as a user does: the application asks whether to quit in the middle of the work, and the answer is yes. */

@@ -20,6 +20,7 @@ import type { Setup } from './application.fixture'
 
 const APPLICATION = join(import.meta.dirname, 'application.fixture.ts')
 const PROGRAM = 'application.mjs'
+const TEST_REPORTERS = join(import.meta.dirname, '../checks/reporters')
 
 const BUILD = "await (await import('vite')).build(JSON.parse(process.argv[1]))"
 
@@ -98,6 +99,7 @@ export async function startApplication(
       PLOVIN_B2C_URL: config().accountsUrl,
     },
     token: person?.token ?? (await getIdToken()) ?? '',
+    testReporters: TEST_REPORTERS,
     diesAt: deadlyProgram ? null : (diesAt ?? null),
     requests: deadlyRequests.source,
   }
