@@ -4,9 +4,8 @@
 import { type CheckoutHandle, must } from '../commands/git'
 import { hasRef } from '../commands/has-ref'
 import { localRef, remoteRef, waitingRef } from '../commands/refs'
-import { sha } from '../commands/sha'
-import { approvedTip, beside, setWaiting } from './approved-base'
-import { mergeHere } from './merge-here'
+import { approvedTip, setWaiting } from './approved-base'
+import { mergeOnto } from './merge-here'
 
 /** Earlier versions have noted below this name what was approved. No other version does. */
 const NOTES = 'refs/plovin/approved/'
@@ -25,15 +24,12 @@ async function adoptMerges(handle: CheckoutHandle, base: string): Promise<void> 
   const search = ['log', '--first-parent', '--merges', '--reverse', '--grep=^Plovin-Project: ']
   const merges = await must(handle, [...search, '-z', '--format=%P%n%B', ...range, '--'])
   // They are made again, since there may be commits of the user's own between them.
-  for (const merge of merges.split('\0').filter(Boolean)) {
-    const [parents = '', ...message] = merge.split('\n')
+  for (const earlier of merges.split('\0').filter(Boolean)) {
+    const [parents = '', ...message] = earlier.split('\n')
     const [, approved = ''] = parents.split(' ')
     const tip = (await approvedTip(handle, base)) ?? ''
-    const merged = await beside(handle, tip, async place => {
-      const { code } = await mergeHere(place, approved, approved, [message.join('\n')])
-      return code === 0 ? sha(place, 'HEAD') : null
-    })
+    const { merge } = await mergeOnto(handle, tip, approved, approved, [message.join('\n')])
     // One that conflicts now waits for its stage to be merged again, where the user hears of it.
-    if (merged && merged !== tip) await setWaiting(handle, base, merged)
+    if (merge && merge !== tip) await setWaiting(handle, base, merge)
   }
 }

@@ -2,8 +2,9 @@
 // write it. The user's own branch of that name follows it, and is never published.
 
 import { OS } from '../../core/platform'
+import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
-import { askGit, type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
@@ -13,9 +14,9 @@ import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
 import { fastForward } from './base-branch'
-import { mergeHere } from './merge-here'
+import { mergeHere, mergeOnto } from './merge-here'
 import { onBranch } from './on-branch'
-import { inSpareWorkTree, isSpareWorkTree } from './spare-work-tree'
+import { beside } from './spare-work-tree'
 import { goTo } from './switch-to'
 
 /** Where the approved base branch ends. Null: nothing was approved yet, and the remote doesn't have the branch. */
@@ -34,38 +35,24 @@ export async function setWaiting(handle: CheckoutHandle, base: string, tip: stri
   await must(handle, tip ? ['update-ref', waitingRef(base), tip] : ['update-ref', '-d', waitingRef(base)])
 }
 
-/** Runs `work` in a spare work tree that has this commit checked out, and no branch. */
-export async function beside<T>(
-  handle: CheckoutHandle,
-  commit: string,
-  work: (place: CheckoutHandle) => Promise<T>,
-): Promise<T> {
-  const switchAndWork = async (place: CheckoutHandle) => {
-    await must(place, ['switch', '--quiet', '--detach', commit])
-    return work(place)
-  }
-  return isSpareWorkTree(handle) ? switchAndWork(handle) : inSpareWorkTree(handle, switchAndWork)
-}
-
 /** Joins what waits here with what others have pushed since, as last fetched. Throws when that conflicts. */
 export async function levelBase(handle: CheckoutHandle, base: string): Promise<void> {
   const waiting = await sha(handle, waitingRef(base))
   const remote = await sha(handle, remoteRef(base))
-  if (!waiting || !remote) return
-  if (await isAncestor(handle, waiting, remote)) return setWaiting(handle, base, null)
-  if (await isAncestor(handle, remote, waiting)) return
+  const difference = waiting && remote && (await aheadBehind(handle, waiting, remote))
+  if (!difference) return
+  if (!difference.ahead) return setWaiting(handle, base, null)
+  if (!difference.behind) return
 
-  const joined = await beside(handle, waiting, async place => {
-    const { code, conflicts, ...result } = await mergeHere(place, remote, `origin/${base}`, [joining(base)])
-    if (code === 0) return sha(place, 'HEAD')
-    const resolved = conflicts.length ? await asResolvedByUser(place, base, remote) : null
-    if (resolved) return resolved
-    // The user needs both sides on their own branch to resolve it.
-    const isHere = await isAncestor(handle, waiting, localRef(base))
-    const sentence = isHere || !conflicts.length ? apartSentence : ownApartSentence
-    throw new GitError(sentence(handle, base, conflicts, why({ ...result, code })), conflicts.length > 0)
-  })
-  await setWaiting(handle, base, joined)
+  const merged = await mergeOnto(handle, waiting, remote, `origin/${base}`, [joining(base)])
+  if (merged.merge) return setWaiting(handle, base, merged.merge)
+  const { conflicts: files } = merged
+  const resolved = files.length ? await asResolvedByUser(handle, base, { waiting, remote, files }) : null
+  if (resolved) return setWaiting(handle, base, resolved)
+  // The user needs both sides on their own branch to resolve it.
+  const isHere = await isAncestor(handle, waiting, localRef(base))
+  const sentence = isHere || !files.length ? apartSentence : ownApartSentence
+  throw new GitError(sentence(handle, base, files, why(merged)), files.length > 0)
 }
 
 const joining = (base: string) => `Merge remote-tracking branch 'origin/${base}'`
@@ -90,29 +77,33 @@ function ownApartSentence(handle: CheckoutHandle, base: string, conflicts: strin
 /** By this name git finds the ref, as in “git merge plovin/base/main”. */
 const waitingName = (base: string) => waitingRef(base).slice('refs/'.length)
 
+interface Conflict {
+  waiting: string
+  remote: string
+  files: string[]
+}
+
 /**
- * Merges `remote` once the user has merged both sides on their own base branch: the files with conflicts become as they have
- * them there. Null: they haven't.
+ * Merges both sides once the user has merged them on their own base branch: the files with conflicts become as they are there.
+ * Null: they haven't.
  */
-async function asResolvedByUser(place: CheckoutHandle, base: string, remote: string): Promise<string | null> {
-  const theirs = localRef(base)
-  for (const side of ['HEAD', remote]) {
-    if (!(await isAncestor(place, (await sha(place, side)) ?? '', theirs))) return null
+async function asResolvedByUser(
+  handle: CheckoutHandle,
+  base: string,
+  { waiting, remote, files }: Conflict,
+): Promise<string | null> {
+  const resolved = localRef(base)
+  for (const side of [waiting, remote]) {
+    if (!(await isAncestor(handle, side, resolved))) return null
   }
-  const author = await identity(place)
-  await git(place, [...author, 'merge', '--no-ff', '--no-commit', '--quiet', remote])
-  const conflicts = await must(place, ['diff', '--name-only', '--diff-filter=U', '-z'])
-  for (const path of conflicts.split('\0').filter(Boolean)) {
-    const entry = await askGit(place, ['ls-tree', '-z', theirs, ...literalPaths([path])])
-    const [, mode, blob] = /^(\d+) \w+ (\w+)/.exec(entry ?? '') ?? []
-    const change = mode ? ['--add', '--cacheinfo', `${mode},${blob},${path}`] : ['--force-remove', '--', path]
-    await must(place, ['update-index', ...change])
-  }
-  const tree = (await must(place, ['write-tree'])).trim()
-  const parents = ['-p', 'HEAD', '-p', remote]
-  const commit = await must(place, [...author, 'commit-tree', tree, ...parents, '-m', joining(base)])
-  await must(place, ['reset', '--quiet', '--hard', 'HEAD'])
-  return commit.trim()
+  return beside(handle, waiting, async place => {
+    const author = await identity(place)
+    await git(place, [...author, 'merge', '--no-ff', '--no-commit', '--quiet', remote])
+    await must(place, ['reset', '--quiet', resolved, ...literalPaths(files)])
+    await must(place, [...author, 'commit', '--quiet', '-m', joining(base)])
+    await must(place, ['reset', '--quiet', '--hard'])
+    return sha(place, 'HEAD')
+  })
 }
 
 /**
@@ -128,8 +119,9 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
     const start = remote ? ['--track', base, remoteRef(base)] : ['--no-track', base, approved]
     await must(handle, ['branch', '--quiet', ...start])
   }
-  if (await isAncestor(handle, approved, localRef(base))) return
-  if (!local || (await isAncestor(handle, local, approved))) return fastForward(handle, base, approved)
+  const difference = await aheadBehind(handle, localRef(base), approved)
+  if (!difference?.behind) return
+  if (!difference.ahead) return fastForward(handle, base, approved)
 
   // The user has commits of their own there.
   await onBranch(handle, base, async place => {

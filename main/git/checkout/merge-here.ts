@@ -11,7 +11,7 @@ import { unmergedPaths } from '../commands/unmerged-paths'
 import { MARKS_AGENT } from '../commands/whose-commits'
 import { ensureMergeIsSafe } from './before-merge'
 import { withMergeHooks } from './merge-hooks'
-import { inSpareWorkTree, isSpareWorkTree, withAllFiles, withoutFilters } from './spare-work-tree'
+import { beside, inSpareWorkTree, isSpareWorkTree, withAllFiles, withoutFilters } from './spare-work-tree'
 import { type Wording, withLocalChanges } from './with-local-changes'
 
 interface MergeResult extends ChildRunResult {
@@ -37,6 +37,19 @@ export async function mergeHere(
   const wording = { doing: `merging ${name}`, done: `Merged ${name}` }
   return applyBeside(handle, revision, args, wording)
 }
+
+/** Merges a revision into the commit `onto`, and gives the merge. No branch is moved. Null: it has failed. */
+export const mergeOnto = (
+  handle: CheckoutHandle,
+  onto: string,
+  revision: string,
+  name: string,
+  paragraphs: string[],
+): Promise<MergeResult & { merge: string | null }> =>
+  beside(handle, onto, async place => {
+    const result = await mergeHere(place, revision, name, paragraphs)
+    return { ...result, merge: result.code === 0 ? await sha(place, 'HEAD') : null }
+  })
 
 /** Cherry-picks one commit onto the current branch. */
 export const cherryPickHere = (

@@ -12,8 +12,8 @@ import { localRef, PROPOSALS, remoteRef, waitingRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { findPullRequest, openPullRequest, updatePullRequest } from '../github/pull-requests'
-import { beside, levelBase, setWaiting } from './approved-base'
-import { mergeHere } from './merge-here'
+import { levelBase, setWaiting } from './approved-base'
+import { mergeOnto } from './merge-here'
 import { RECORD_SUBJECT, recordMerged } from './merged-tips'
 
 /**
@@ -135,12 +135,10 @@ async function proposalBranchFor(handle: CheckoutHandle, base: string, repositor
     if (pull?.state !== 'open') continue
 
     const subject = `Merge remote-tracking branch 'origin/${branch}'`
-    const { code, conflicts, tip } = await beside(handle, waitingRef(base), async place => ({
-      ...(await mergeHere(place, theirs, `origin/${branch}`, [subject])),
-      tip: await sha(place, 'HEAD'),
-    }))
-    if (code === 0) {
-      await setWaiting(handle, base, tip)
+    const name = `origin/${branch}`
+    const { merge, conflicts } = await mergeOnto(handle, waitingRef(base), theirs, name, [subject])
+    if (merge) {
+      await setWaiting(handle, base, merge)
       return branch
     }
     const isConflict = conflicts.length > 0

@@ -16,19 +16,31 @@ const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, PLACE)
 export const isSpareWorkTree = ({ dir, commonDir }: CheckoutHandle): boolean =>
   dir.startsWith(commonDir + sep) && dir.endsWith(sep + PLACE)
 
-/** Runs a job in a spare work tree, which is gone afterwards. */
+/** Runs a job in a spare work tree, which is gone afterwards. It has `commit` checked out, and no branch. */
 export async function inSpareWorkTree<T>(
   handle: CheckoutHandle,
   job: (handle: CheckoutHandle) => Promise<T>,
+  commit = 'HEAD',
 ): Promise<T> {
   try {
-    return await job(await makeSpareWorkTree(handle))
+    return await job(await makeSpareWorkTree(handle, commit))
   } finally {
     await clearSpareWorkTree(handle)
   }
 }
 
-async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle> {
+/** Runs a job beside the folder, with this commit checked out and no branch. */
+export async function beside<T>(
+  handle: CheckoutHandle,
+  commit: string,
+  job: (handle: CheckoutHandle) => Promise<T>,
+): Promise<T> {
+  if (!isSpareWorkTree(handle)) return inSpareWorkTree(handle, job, commit)
+  await must(handle, ['switch', '--quiet', '--detach', commit])
+  return job(handle)
+}
+
+async function makeSpareWorkTree(handle: CheckoutHandle, commit: string): Promise<CheckoutHandle> {
   const dir = placeOf(handle)
   const settings: Record<string, string> = {
     'core.sparseCheckout': 'true',
@@ -45,7 +57,7 @@ async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle
 
   const env = withSettings(handle.env, settings)
   const handleWithSettings = { ...handle, env }
-  await must(handleWithSettings, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', dir, 'HEAD'])
+  await must(handleWithSettings, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', dir, commit])
   const gitDir = resolve(dir, (await readFile(join(dir, '.git'), 'utf8')).replace(/^gitdir: /, '').trim())
   await mkdir(join(gitDir, 'info'), { recursive: true })
   await lendSubmodules(join(handle.gitDir, 'modules'), join(gitDir, 'modules'))

@@ -12,9 +12,10 @@ import { open } from '../checkout/open'
 import { lockedGit } from '../checkout/queue'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
-import { askGit, type CheckoutHandle } from '../commands/git'
+import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
+import { mergeBase } from '../commands/merge-base'
 import { localRef } from '../commands/refs'
 import { type Commit, ownCommits } from '../commands/whose-commits'
 import { exists } from '../exists'
@@ -61,7 +62,7 @@ async function ownWorkUpTo(
   const approvedBase = await approvedTip(handle, base)
   const merged = approvedBase ? [approvedBase] : []
   // Where the branch has left the user's base branch, which may have commits that nobody has approved.
-  const start = (await askGit(handle, ['merge-base', tip, localRef(base)], /not a valid/i))?.trim()
+  const start = await mergeBase(handle, tip, localRef(base))
 
   // This stage's own work is what is being approved. The branch may have begun with that of others, which somebody had merged
   // to try it out.

@@ -1,7 +1,8 @@
 // Brings an approved stage to the approved base branch: the commit that its approval has named, and the approved files.
 
-import { approvedTip, beside } from '../checkout/approved-base'
+import { approvedTip } from '../checkout/approved-base'
 import { fastForward } from '../checkout/base-branch'
+import { beside } from '../checkout/spare-work-tree'
 import { tipsOf } from '../commands/branch-tips'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
@@ -65,7 +66,7 @@ export async function bringStage(
   try {
     const paragraphs = mergeMessage(target, branch, base)
     const merge = await bringToBase(handle, target, { commit, branch, base, paragraphs, again: 'retry' })
-    await git(handle, ['update-ref', '-d', conflict])
+    if (await sha(handle, conflict)) await must(handle, ['update-ref', '-d', conflict])
     await record(runId, { action: 'merge', branch, base, sha: merge })
   } catch (error) {
     // Remembers where the branch was: commits after that resolve the conflict.

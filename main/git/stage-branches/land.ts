@@ -1,11 +1,12 @@
 // Copies a fix from a stage's branch onto the base branch, for a deployment that is built from there.
 
 import type { Env } from '../../core/platform'
-import { approvedTip, beside, levelBase, setWaiting, syncBase } from '../checkout/approved-base'
+import { approvedTip, levelBase, setWaiting, syncBase } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { cherryPickHere } from '../checkout/merge-here'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { publicationOf, pushBase } from '../checkout/publish-base'
+import { beside } from '../checkout/spare-work-tree'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'

@@ -31,20 +31,18 @@ export async function landed(
 ): Promise<Landing | null> {
   // An approval's merge names what it has brought, also when a pull request has squashed it.
   const commitsSince = await markedCommits(handle, owner, `${commit}..${tip}`)
-  const ref = await sha(handle, commit)
-  if (!ref) return null
   for (const merged of commitsSince.flatMap(broughtBy)) {
-    if (merged === ref || (await isAncestor(handle, ref, merged))) return 'merged'
+    if (await isAncestor(handle, commit, merged)) return 'merged'
   }
-  if (await isAncestor(handle, ref, tip)) {
-    return (await firstOwnCommit(handle, owner, ref)) ? 'tried' : 'merged'
+  if (await isAncestor(handle, commit, tip)) {
+    return (await firstOwnCommit(handle, owner, commit)) ? 'tried' : 'merged'
   }
   if (!commitsSince.length) return null
 
   // A commit that is neither a merge nor a squash may be a copy of one of the branch's, as after a rebase.
-  if (!commitsSince.every(isApproval) && (await isRebased(handle, ref, tip))) return 'merged'
+  if (!commitsSince.every(isApproval) && (await isRebased(handle, commit, tip))) return 'merged'
   // Only a merge that came after the branch's last commit can have taken its place.
-  const { stdout } = await git(handle, ['log', '-1', '--format=%ct', ref])
+  const { stdout } = await git(handle, ['log', '-1', '--format=%ct', commit])
   const merges = commitsSince.filter(({ parents }) => parents.length > 1)
   return merges.some(({ time }) => time >= Number(stdout)) ? 'replaced' : null
 }
