@@ -44,11 +44,9 @@ export async function ensureChangesAreSafe(handle: CheckoutHandle, revision: str
   const touched = changed
     .map(({ path }) => path)
     .filter(path => places.has(path) || selfAndParents(path).some(place => files.has(place)))
-  // Git merges nothing while something is staged.
-  const inTheWay = [...new Set([...(await changedNames(handle, '--cached')), ...touched])]
-  if (inTheWay.length) {
+  if (touched.length) {
     throw new GitError(
-      `Local changes in ${handle.display} are in the way of the merge: ${someOf(inTheWay)}. Commit them, then retry.`,
+      `Your changes to ${someOf(touched)} in ${handle.display} aren’t committed, and the merge would overwrite them. Commit them, or move your version to another folder, then retry.`,
     )
   }
 }

@@ -11,6 +11,7 @@ import { someOf } from '../commands/some-of'
 import { filesMergeWrites } from './before-merge'
 import { moveToStash } from './move-to-stash'
 import { readInside } from './read-inside'
+import { bringStagedBack, setStagedAside } from './staged-aside'
 import { uncommittedChanges } from './written'
 
 export interface OwnMerge {
@@ -28,16 +29,21 @@ const ownMerges = new Map<string, OwnMerge>()
 /** Names the merge, for the next start when the application is killed. */
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'merge')
 
-/** Called before `git merge`, so that a crash in between leaves no merge that nobody knows. */
+/**
+ * Called before `git merge`, so that a crash in between leaves no merge that nobody knows. What the user has staged comes back when
+ * the merge has ended.
+ */
 export async function beginOwnMerge(handle: CheckoutHandle, theirs: string): Promise<OwnMerge> {
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), theirs)
+  await setStagedAside(handle)
   const merge = { theirs, conflicts: [], files: [] }
   ownMerges.set(handle.gitDir, merge)
   return merge
 }
 
 export async function endOwnMerge(handle: CheckoutHandle): Promise<void> {
+  await bringStagedBack(handle)
   ownMerges.delete(handle.gitDir)
   await rm(markFile(handle), { force: true })
 }

@@ -164,9 +164,39 @@ test('a merge for an agent to resolve doesn’t begin where local changes are in
   for (const path of mine) shop.write(path, 'mine\n')
 
   const message =
-    'Local changes in ~/Plovin/shop are in the way of the merge: prices.ts, renamed.ts. Commit them, then retry.'
+    'Your changes to prices.ts, renamed.ts in ~/Plovin/shop aren’t committed, and the merge would overwrite them.'
   await expect(startBaseMerge(phase)).rejects.toThrow(message)
   expect(mine.map(shop.read)).toEqual(['mine\n', 'mine\n', 'mine\n'])
+})
+
+test('what the user has staged is in no merge’s way, and staged again when that has ended', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  shop.commit('old.txt', 'old')
+  shop.git('push', '--quiet')
+  await enterPhase(phase)
+  shop.make('prices.ts', 'ours\n')
+  await commitPhase(phase, { subject: 'feat: prices' })
+  const colleague = shop.colleague()
+  colleague.commit('prices.ts', 'theirs\n')
+  colleague.git('push', '--quiet')
+
+  shop.write('mine.txt', 'staged')
+  shop.git('rm', '--quiet', '--cached', 'old.txt')
+  shop.git('add', 'mine.txt')
+  shop.write('mine.txt', 'changed since')
+  const look = () => [shop.git('status', '--porcelain'), shop.git('show', ':mine.txt'), shop.read('mine.txt')]
+  const before = look()
+
+  expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts: ['prices.ts'] })
+  await stashPhaseWork(phase, 'given up')
+  expect(look()).toEqual(before)
+
+  await startBaseMerge(phase)
+  shop.write('prices.ts', 'both\n')
+  const { commit } = await commitPhase(phase, { subject: 'Merge main' })
+  expect(commit?.files).toEqual(['prices.ts'])
+  expect(look()).toEqual(before)
 })
 
 test('a submodule whose folder lags behind isn’t in the way of a merge for an agent', async () => {
