@@ -4,7 +4,8 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
-import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { isUnreadable, quotedNames } from '../commands/byte-names'
+import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { sha } from '../commands/sha'
 import { changedPaths, filesOfTree, indexLine } from './own-index'
 
@@ -35,11 +36,18 @@ export async function updateUsersIndex(handle: CheckoutHandle): Promise<void> {
     const committed = await filesOfTree(handle, 'HEAD')
     const changed = changedPaths(await filesOfTree(handle, before), committed)
     // Sorted, deletions come first: a folder may have taken the place of a file.
-    const lines = changed.map(path => indexLine(committed, path, before.length)).toSorted()
+    const lines = changed
+      .filter(path => !isUnreadable(path))
+      .map(path => indexLine(committed, path, before.length))
+      .toSorted()
     const options = { input: lines.map(line => `${line}\0`).join(''), timeoutMs: WORK_TREE_TIMEOUT_MS }
     const { code } = await git(handle, ['update-index', '-z', '--index-info'], options)
     // Another program has the index to itself, as a "git commit" whose message is being written. The next job tries again.
     if (code !== 0) return
+    const names = await quotedNames(handle, ['diff', '--name-only', '--no-renames', before, 'HEAD'], changed)
+    if (names.length) {
+      await must(handle, ['reset', '--quiet', '--pathspec-from-file=-'], { input: names.join('\n') })
+    }
     // Git answers with an error when there are other changes.
     await git(handle, ['update-index', '-q', '--refresh'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
   }

@@ -1,4 +1,5 @@
 import { existingPaths } from '../exists'
+import { quotedNames } from './byte-names'
 import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
 import { removeFromIndex } from './unstage'
 
@@ -11,10 +12,18 @@ export async function stageFiles(handle: CheckoutHandle, files: readonly string[
     handle,
     files.filter(path => !present.has(path)),
   )
+  await stageUnreadable(handle, files)
   if (!presentFiles.length) return
   // "git add" compares each path with each file, which takes minutes for some ten thousand.
   await must(handle, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], {
     input: presentFiles.toSorted().join('\0'),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
+}
+
+async function stageUnreadable(handle: CheckoutHandle, files: readonly string[]): Promise<void> {
+  const list = ['ls-files', '--others', '--modified', '--exclude-standard']
+  const names = await quotedNames(handle, list, files)
+  if (!names.length) return
+  await must(handle, ['update-index', '--add', '--remove', '--stdin'], { input: names.join('\n') })
 }
