@@ -1,6 +1,7 @@
 // What the rest of the main process may use of repositories: checkouts, the branches of stages and phases, and the
 // commands for those who write to a checkout themselves.
 
+export { keepReport } from './checkout/agents-reports'
 export { contentOf, fileVersion, lastAuthor } from './checkout/file-version'
 export { hold, type Tree } from './checkout/hold'
 export { linksOut } from './checkout/links-out'
@@ -9,6 +10,8 @@ export { githubOf } from './checkout/open'
 export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'
 export { readBytesInside, readInside } from './checkout/read-inside'
+export type { Suspect } from './checkout/unnamed-files'
+export { lookerAtUnnamed } from './checkout/unnamed-files'
 export { chooseFiles, noteLeftOut, usersFiles } from './checkout/users-files'
 export { inWorkTree } from './checkout/work-tree'
 export { writeInside } from './checkout/write-inside'

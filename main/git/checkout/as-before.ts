@@ -11,12 +11,15 @@ import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../command
 import { sha } from '../commands/sha'
 import { makeEntry } from '../commands/stash'
 import { existingPaths } from '../exists'
+import { forgetReports, suspectsByReports } from './agents-reports'
 import { stashFilesAs } from './move-to-stash'
 import { changedPaths, type Files, filesOfTree, saveFolder } from './own-index'
+import type { Suspect } from './unnamed-files'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
 import {
   begunByAgents,
   forgetCommitted,
+  isUsers,
   noteRepositories,
   noteWritten,
   settleRecord,
@@ -63,6 +66,7 @@ export async function saveFolderState(
   await must(handle, ['update-ref', GUARD_REF, entry])
   await copyUnversioned(handle)
   await mkdir(dirname(markFile(handle)), { recursive: true })
+  forgetReports(handle.gitDir)
   replaceFile(signFile(handle), '')
   replaceFile(markFile(handle), entry)
   const giveSign = () => void utimes(signFile(handle), new Date(), new Date()).catch(() => {})
@@ -79,6 +83,7 @@ export async function discardFolderState(handle: CheckoutHandle): Promise<void> 
   await bringBackUnversioned(handle)
   await rm(markFile(handle), { force: true })
   await rm(signFile(handle), { force: true })
+  forgetReports(handle.gitDir)
   await git(handle, ['update-ref', '-d', GUARD_REF])
 }
 
@@ -88,7 +93,7 @@ export async function discardFolderState(handle: CheckoutHandle): Promise<void> 
  */
 export async function usersFilesSince(
   handle: CheckoutHandle,
-  isPrograms: (path: string) => boolean,
+  suspectOf: (path: string) => Suspect,
 ): Promise<string[]> {
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (!entry || !(await sha(handle, entry))) return []
@@ -98,7 +103,7 @@ export async function usersFilesSince(
   const isCopy = copyFinder(handle, users, committedBefore, savedFiles)
   const committed = await filesOfTree(handle, 'HEAD')
   const others = changedPaths(committedBefore, committed).filter(
-    path => isCopy(path, committed.get(path)) || !isPrograms(path),
+    path => isCopy(path, committed.get(path)) || ['user', 'unsure'].includes(suspectOf(path)),
   )
   return [...new Set([...users, ...others])]
 }
@@ -106,8 +111,7 @@ export async function usersFilesSince(
 /** The files with changes that the user hadn't committed, also where an agent had written into them. */
 function usersPaths(handle: CheckoutHandle, committed: Files, saved: Files): string[] {
   const writerBefore = writerFinder(handle)
-  const isUsers = (path: string) => [null, 'both'].includes(writerBefore(path, saved.get(path)))
-  return changedPaths(committed, saved).filter(isUsers)
+  return changedPaths(committed, saved).filter(path => isUsers(writerBefore(path, saved.get(path))))
 }
 
 /** In bytes. Two people may write the same shorter file by chance, as an empty one. */
@@ -138,27 +142,28 @@ export async function recoverFolderState(handle: CheckoutHandle): Promise<void> 
   const lastSign = await stat(signFile(handle)).catch(() => null)
   // What was written later is no work of the program, which has ended with the application. Earlier versions gave no signs: after
   // an update in the middle of the work, all that has changed counts as the program's.
-  const isOlder = (path: string) => {
+  const suspectOfProgram = suspectsByReports(handle.dir, handle.gitDir)
+  const suspectOf = (path: string) => {
     const file = lstatSync(join(handle.dir, path), { throwIfNoEntry: false })
-    return !file || !lastSign || file.mtimeMs <= lastSign.mtimeMs + SIGN_OF_LIFE_MS
+    const isOlder = !file || !lastSign || file.mtimeMs <= lastSign.mtimeMs + SIGN_OF_LIFE_MS
+    return isOlder ? suspectOfProgram(path) : 'user'
   }
-  await stashChangedWork(handle, isOlder).catch(() => {})
+  await stashChangedWork(handle, suspectOf).catch(() => {})
 }
 
 /**
  * Stashes the saved work that is different now, and ends the protection. Gives the stash entry's name, or null when
- * nothing was lost. `isPrograms` tells which of the changed files the program may have written: the others were changed by
- * the user meanwhile.
+ * nothing was lost. `suspectOf` tells who may have written a file that has changed meanwhile.
  */
 export async function stashChangedWork(
   handle: CheckoutHandle,
-  isPrograms: (path: string) => boolean = () => true,
+  suspectOf: (path: string) => Suspect = () => 'agent',
 ): Promise<string | null> {
   endGuard(handle)
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (entry === null) return null
   const savedCommit = entry && (await sha(handle, entry))
-  const lost = savedCommit ? await changedSince(handle, entry, isPrograms) : []
+  const lost = savedCommit ? await changedSince(handle, entry, suspectOf) : []
   if (lost.length) await stashFilesAs(handle, LABEL, lost, entry)
   await discardFolderState(handle)
   return lost.length ? `plovin: ${LABEL}` : null
@@ -171,7 +176,7 @@ export async function stashChangedWork(
 async function changedSince(
   handle: CheckoutHandle,
   entry: string,
-  isPrograms: (path: string) => boolean,
+  suspectOf: (path: string) => Suspect,
 ): Promise<string[]> {
   // The entry has the form of git's stash entries: its first parent is the commit that was checked out.
   const committed = await filesOfTree(handle, `${entry}^1`)
@@ -180,7 +185,8 @@ async function changedSince(
   const currentFiles = await filesOfTree(handle, tree)
   const writerBefore = writerFinder(handle)
   const agentsFiles = begunByAgents(handle)
-  const changed = changedPaths(savedFiles, currentFiles).filter(isPrograms)
+  const suspects = new Map(changedPaths(savedFiles, currentFiles).map(path => [path, suspectOf(path)]))
+  const changed = [...suspects].flatMap(([path, suspect]) => (suspect === 'user' ? [] : path))
   const isCopy = copyFinder(handle, usersPaths(handle, committed, savedFiles), committed, savedFiles)
 
   const hadChanges = (path: string) => committed.has(path) && committed.get(path) !== savedFiles.get(path)
@@ -199,12 +205,16 @@ async function changedSince(
     // Nothing in the file is the user's when they had deleted it, or had changed only its mode or line ends.
     if (!content || (committed.has(path) && !rewritten.has(path))) continue
     if (!agentsFiles.has(path)) users.add(path)
-    if (!writer) lost.push(path)
+    if (!writer || writer === 'unsure') lost.push(path)
   }
   const hidden = await ignoredSince(handle, lost, savedFiles, currentFiles)
 
   const written = changed.filter(path => !hidden.has(path))
-  noteWritten(handle, written, currentFiles, path => (users.has(path) ? 'both' : 'agent'))
+  const writerNow = (path: string) => {
+    if (suspects.get(path) === 'unsure' && !agentsFiles.has(path)) return 'unsure'
+    return users.has(path) ? 'both' : 'agent'
+  }
+  noteWritten(handle, written, currentFiles, writerNow, path => suspects.get(path) === 'unnamed')
   noteRepositories(handle, repositories, 'agent')
   forgetCommitted(handle, await filesOfTree(handle, 'HEAD'))
   // From now on these files count as whole, so they have to survive a power cut.

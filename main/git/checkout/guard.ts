@@ -19,6 +19,7 @@ import { keepPrivate } from './keep-private'
 import { moveToStash, restore } from './move-to-stash'
 import { saveFolder, treeOfFolder } from './own-index'
 import { lockedGit } from './queue'
+import type { Suspects } from './unnamed-files'
 
 export interface Guarded<T> {
   result: T
@@ -41,15 +42,15 @@ interface GuardOptions {
   label: string
   /** Without it, everything may be written. */
   writes?: Writes
-  /** Called when the work is over. False for a file that only the user can have changed meanwhile. */
-  mayHaveWritten?: (path: string) => boolean
+  /** Without it, the program has written everything that has changed meanwhile. */
+  suspects?: Suspects
 }
 
 /** Runs `work`, and throws when it has left the branch or rewritten its commits. */
 export async function guard<T>(
   target: StageTarget,
   branch: string,
-  { env, label, writes, mayHaveWritten = () => true }: GuardOptions,
+  { env, label, writes, suspects = () => () => 'agent' }: GuardOptions,
   work: () => Promise<T>,
 ): Promise<Guarded<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
@@ -73,9 +74,10 @@ export async function guard<T>(
       throw new GitError(`The work was to stay on ${branch}, and ended on ${current ?? 'no branch at all'}.`)
     }
     await ensureCommitIsKept(handle, branch, stateBefore.head)
+    const suspectOf = suspects()
     await keepPrivate(handle, stateBefore.head, {
       secrets: Object.values(secretsGiven(env ?? {})),
-      usersFiles: await usersFilesSince(handle, mayHaveWritten),
+      usersFiles: await usersFilesSince(handle, suspectOf),
     })
 
     const allowedPaths = typeof writes === 'function' ? writes() : writes
@@ -86,7 +88,7 @@ export async function guard<T>(
     if (!isOutermost) return stashed
     // The program has changed nothing, so what is different was changed by the user meanwhile: it is no loss.
     if (allowedPaths === null) await discardFolderState(handle)
-    const stashedWork = await stashChangedWork(handle, mayHaveWritten)
+    const stashedWork = await stashChangedWork(handle, suspectOf)
     return stashed ?? stashedWork
   })
   // When cleaning up has failed on its way, the user's unfinished work is still saved, and is looked after here.

@@ -13,7 +13,7 @@ import { commitPhase } from '../phase-branches/commit'
 import { mergePhaseLocally } from '../phase-branches/merge'
 import { ownWork } from '../phase-branches/own-work'
 import type { PhaseTarget } from '../phase-branches/records'
-import { commitFiles } from '../stage-branches/commit'
+import { commitFiles, commitStage } from '../stage-branches/commit'
 import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
 import { readStageFile } from '../stage-branches/read-file'
@@ -197,6 +197,33 @@ test('what an agent had written when an earlier version was killed or updated is
   const uncommitted = await restarted.hold(shop.stage(6), {}, tree => tree.uncommitted())
   expect(uncommitted).toMatchObject({ own: ['half.js'], users: [] })
 })
+
+test.each([
+  ['was deleted', (file: string) => rmSync(file)],
+  ['is only half there', (file: string) => truncateSync(file, 20)],
+])('an agent’s unfinished work stays the agent’s when the record of it %s', async (_, lose) => {
+  const shop = gitProject()
+  await hold(shop.stage(6), {}, tree => tree.guard('build', async () => shop.write('half.md', 'half\n')))
+  lose(join(shop.path, '.git/plovin/written.json'))
+  await hold(shop.stage(6), {}, async tree => {
+    expect(await tree.uncommitted()).toMatchObject({ own: ['half.md'], users: [] })
+  })
+})
+
+test.runIf(process.platform === 'linux')(
+  'an agent’s file is committed also when its name isn’t UTF-8',
+  async () => {
+    const shop = gitProject()
+    const name = Buffer.from('caf\xe9 "1".txt', 'latin1')
+    await hold(shop.stage(6), {}, async tree => {
+      const write = async () => writeFileSync(Buffer.concat([Buffer.from(`${shop.path}/`), name]), 'menu')
+      await tree.guard('build', write)
+      await commitStage(shop.stage(6), wording)
+    })
+    expect(shop.git('show', '--name-only', '--format=', 'HEAD')).toBe(String.raw`"caf\351 \"1\".txt"`)
+    expect(shop.status()).toBe('')
+  },
+)
 
 /** How agents may lose the user's work while they build or fix, when they may write everywhere. */
 const losses: [description: string, lose: (shop: GitProject) => void][] = [

@@ -27,6 +27,7 @@ import { type Guarded, guard, stashFiles, type Writes } from './guard'
 import { filesOfTree, treeOfFolder } from './own-index'
 import { lockedGit, occupiedBy, releaseFolder } from './queue'
 import { type RivalVersion, resetToRemote, rivalVersion } from './rival-version'
+import type { Suspects } from './unnamed-files'
 import { noteWritten, type UncommittedChanges, uncommittedChanges } from './written'
 
 /** The checkout's folder, as the stage that has it to itself may use it. */
@@ -43,15 +44,9 @@ export interface Tree {
    * Runs an agent, a test or another foreign program in the folder. Throws when it ends on another branch, or has rewritten
    * this one's commits. `writes` are the paths that it may change, a folder standing for all below it; without `writes` it may
    * change everything. Other changes go into git's stash, and `stashed` names the entry. Without such changes it may name one
-   * with the user's unfinished work as it was before. `mayHaveWritten` tells at the end which of the changed files the
-   * program may have written: the user has changed all others meanwhile.
+   * with the user's unfinished work as it was before. `suspects` tells at the end who may have written each changed file.
    */
-  guard<T>(
-    label: string,
-    work: () => Promise<T>,
-    writes?: Writes,
-    mayHaveWritten?: (path: string) => boolean,
-  ): Promise<Guarded<T>>
+  guard<T>(label: string, work: () => Promise<T>, writes?: Writes, suspects?: Suspects): Promise<Guarded<T>>
   /** Merges what others have pushed to the branch. Throws when that conflicts. */
   catchUp(): Promise<void>
   /** Merges what is new on the base branch into this one. Throws when that conflicts. */
@@ -156,8 +151,7 @@ function treeActions(
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
   return {
-    guard: (label, job, writes, mayHaveWritten) =>
-      guard(target, branch, { env, label, writes, mayHaveWritten }, job),
+    guard: (label, job, writes, suspects) => guard(target, branch, { env, label, writes, suspects }, job),
     catchUp: () =>
       inFolder(async handle => {
         await fetch(handle)

@@ -19,8 +19,12 @@ import { readBytesInside } from './read-inside'
  * - "agent": an agent or the application itself.
  * - "check": a check, as a test that writes its results. Nobody wants that in a commit.
  * - "both": an agent, in a file that already had changes of the user, or by copying one. So a commit would have these, too.
+ * - "unsure": the user, or a command that an agent ran meanwhile. Nobody can tell, so it counts as the user's.
  */
-export type Writer = 'agent' | 'check' | 'both'
+export type Writer = 'agent' | 'check' | 'both' | 'unsure'
+
+/** Whether a file belongs in no commit before the user has said so. */
+export const isUsers = (writer: Written['by'] | null): boolean => writer !== 'agent' && writer !== 'check'
 
 interface Written {
   /** "user" is only noted of repositories within this one. */
@@ -32,6 +36,8 @@ interface Written {
    * may be another one, where filters convert line ends or keep large files elsewhere.
    */
   isDigest?: boolean
+  /** An agent hasn't named the file, which has only changed while a command of it ran: the user may have written it, too. */
+  isUnnamed?: boolean
 }
 
 const DELETED = 'deleted'
@@ -44,12 +50,18 @@ type WrittenFiles = Map<string, Written>
 
 const recordFile = (gitDir: string) => join(gitDir, 'plovin', 'written.json')
 
+/** Without the record, all that agents haven't committed yet would count as the user's, and stay out of the product. */
+const copyFile = (gitDir: string) => join(gitDir, 'plovin-written.json')
+
 function readRecord(gitDir: string): WrittenFiles {
-  try {
-    return new Map(Object.entries(JSON.parse(readFileSync(recordFile(gitDir), 'utf8'))))
-  } catch {
-    return new Map()
+  for (const file of [recordFile(gitDir), copyFile(gitDir)]) {
+    try {
+      return new Map(Object.entries(JSON.parse(readFileSync(file, 'utf8'))))
+    } catch {
+      // There is none yet, or it was lost.
+    }
   }
+  return new Map()
 }
 
 /** Reading and writing happen in one step, so that nothing noted in between is lost. */
@@ -61,6 +73,7 @@ function changeRecord(gitDir: string, change: (record: WrittenFiles) => void): v
   if (text === textBefore) return
   mkdirSync(dirname(recordFile(gitDir)), { recursive: true })
   replaceFile(recordFile(gitDir), text)
+  replaceFile(copyFile(gitDir), text, { flush: false })
 }
 
 /** The same for a text whose line ends git has converted since. */
@@ -76,11 +89,18 @@ export function noteWritten(
   paths: readonly string[],
   files: Files,
   by: Writer | ((path: string) => Writer) = 'agent',
+  isUnnamed: (path: string) => boolean = () => false,
 ): void {
   if (!paths.length) return
   changeRecord(gitDir, record => {
     for (const path of paths) {
-      record.set(path, { by: typeof by === 'string' ? by : by(path), content: files.get(path) ?? DELETED })
+      const writer = typeof by === 'string' ? by : by(path)
+      const wasUnnamed = record.get(path)?.isUnnamed
+      record.set(path, {
+        by: writer,
+        content: files.get(path) ?? DELETED,
+        ...((wasUnnamed || isUnnamed(path)) && { isUnnamed: true }),
+      })
     }
   })
 }
@@ -197,6 +217,8 @@ export interface UncommittedChanges {
   users: string[]
   /** Of the user's files, those into which an agent has written. */
   shared: string[]
+  /** Of the user's files, those that a command of an agent may have written as well. */
+  unsure: string[]
   /** What checks have written. */
   checks: string[]
   /** Folders that are repositories of their own, but for the user's. Their files can't be committed. */
@@ -213,6 +235,7 @@ export async function uncommittedChanges(handle: CheckoutHandle): Promise<Uncomm
     own: [],
     users: [],
     shared: [],
+    unsure: [],
     checks: [],
     repositories: repositories.filter(folder => writerOf(folder, REPOSITORY) !== 'user'),
   }
@@ -224,6 +247,7 @@ export async function uncommittedChanges(handle: CheckoutHandle): Promise<Uncomm
     else if (writer === 'check') changes.checks.push(path)
     else changes.users.push(path)
     if (writer === 'both') changes.shared.push(path)
+    if (writer === 'unsure') changes.unsure.push(path)
   }
   return changes
 }
@@ -237,7 +261,7 @@ export async function writerAfter(checkout: string, path: string): Promise<Write
   const gitDir = gitDirOf(checkout)
   if (!content || !gitDir) return 'agent'
   const written = readRecord(gitDir).get(path)
-  const writer = written?.by === 'both' ? 'both' : 'agent'
+  const writer = written?.by === 'both' || written?.by === 'unsure' ? written.by : 'agent'
   if (written?.isDigest && written.content === digestOf(content)) return writer
   try {
     const handle = await open({ path: checkout, display: checkout })

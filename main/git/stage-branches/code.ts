@@ -14,7 +14,7 @@ import { changedPaths, type Files, filesInFolder, filesOfTree } from '../checkou
 import { lockedGit } from '../checkout/queue'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { belongsFinder } from '../checkout/users-files'
-import { noteCheck, settleRecord, writerFinder } from '../checkout/written'
+import { isUsers, noteCheck, settleRecord, writerFinder } from '../checkout/written'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
@@ -256,7 +256,7 @@ async function usersFilesAmong(
   const writerOf = writerFinder(handle)
   const belongs = await belongsFinder(handle)
   return changed
-    .filter(path => [null, 'both'].includes(writerOf(path, files.get(path))))
+    .filter(path => isUsers(writerOf(path, files.get(path))))
     .map(path => ({ path, belongs: belongs(path, committedFiles.get(path)) }))
 }
 

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { agentsFiles } from './agents-files'
 
@@ -13,40 +13,74 @@ const ends = (name: string) => ({
   message: { content: [{ type: 'tool_result', tool_use_id: name }] },
 })
 
-test('an agent may have written the files that it names, and all that changes while a command of it runs', () => {
+test('what changes while a command runs is the agent’s when it is named, or looks like a program’s work', () => {
   const folder = mkdtempSync(join(tmpdir(), 'agents-files-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const start = Date.now()
   /** Writes a file so many seconds after the beginning. */
-  const write = (name: string, seconds: number) => {
+  const write = (name: string, seconds: number, text = name) => {
     vi.setSystemTime(start + seconds * 1000)
-    writeFileSync(join(folder, name), name)
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), text)
     utimesSync(join(folder, name), new Date(), new Date())
   }
-  mkdirSync(join(folder, 'lib'))
   write('lib/old.js', -60)
 
   vi.setSystemTime(start + 10_000)
   const files = agentsFiles(folder)
-  files.feed(uses('Write', { file_path: join(folder, 'named.js') }))
-  write('named.js', 11)
+  const suspectsOf = (...paths: string[]) => {
+    const suspectOf = files.suspects()
+    return Object.fromEntries(paths.map(path => [path, suspectOf(path)]))
+  }
+  files.feed(uses('Write', { file_path: join(folder, 'named.md') }))
+  files.feed(uses('Bash', { command: 'cd lib && git status | head' }))
+  files.feed(ends('Bash'))
+  write('named.md', 11)
   write('diary.txt', 12)
-  expect(['named.js', 'diary.txt', 'deleted.txt'].map(files.mayHaveWritten)).toEqual([true, false, false])
+  expect(suspectsOf('named.md', 'diary.txt')).toEqual({ 'named.md': 'agent', 'diary.txt': 'user' })
 
   vi.setSystemTime(start + 20_000)
-  files.feed(uses('Bash', { command: 'mv lib library && npm run build 2>&1' }))
+  files.feed(uses('Bash', { command: 'mv lib library && npm run build 2>&1\ncat > how.md' }))
   renameSync(join(folder, 'lib'), join(folder, 'library'))
+  write('how.md', 22)
+  write('package-lock.json', 23)
+  for (const name of ['README.md', 'icon.png', 'list.txt']) write(`made/${name}`, 24)
   write('built.js', 25)
+  write('salaries.txt', 26)
+  write('account.json', 27, '{\n"key": "-----BEGIN PRIVATE KEY-----"')
   vi.setSystemTime(start + 30_000)
   files.feed(ends('Bash'))
   write('notes.txt', 35)
-  const all = ['named.js', 'library/old.js', 'built.js', 'deleted.txt', 'diary.txt', 'notes.txt']
-  expect(all.filter(files.mayHaveWritten)).toEqual(all.slice(0, 4))
+  expect(
+    suspectsOf(
+      'library/old.js',
+      'how.md',
+      'package-lock.json',
+      'made/README.md',
+      'built.js',
+      'deleted.js',
+      'salaries.txt',
+      'account.json',
+      'diary.txt',
+      'notes.txt',
+    ),
+  ).toEqual({
+    'library/old.js': 'agent',
+    'how.md': 'agent',
+    'package-lock.json': 'agent',
+    'made/README.md': 'agent',
+    'built.js': 'unnamed',
+    'deleted.js': 'unnamed',
+    'salaries.txt': 'unsure',
+    'account.json': 'unsure',
+    'diary.txt': 'user',
+    'notes.txt': 'user',
+  })
 
   files.feed(uses('Bash', { command: 'npm run dev &' }))
   files.feed(ends('Bash'))
   write('page.js', 60)
-  expect(files.mayHaveWritten('page.js')).toBe(true)
+  expect(suspectsOf('page.js')).toEqual({ 'page.js': 'unnamed' })
 })

@@ -1,10 +1,11 @@
-// Knows which files an agent may have written. What else changes in the folder during its turn is the user's.
+// Knows which files an agent has written. What else changes in the folder during its turn is the user's.
 
 import { lstatSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { fieldsOf, listOf, textOf } from '../../../common/json'
 import { type TurnEvent, withinCheckout } from '../../agents'
-import { isLookingTool } from './more-than-look'
+import { keepReport, lookerAtUnnamed, type Suspect } from '../../git'
+import { isLookingTool, onlyLooks } from './more-than-look'
 
 /** Tools that write the one file that they name. */
 const WRITING_TOOLS = /^(?:Write|Edit|NotebookEdit)$/
@@ -20,6 +21,8 @@ interface Span {
   toolUse: string | null
   from: number
   to: number
+  /** What the tool was given: the command, with the names that stand in it. */
+  input: string
 }
 
 export function agentsFiles(checkout: string) {
@@ -30,7 +33,8 @@ export function agentsFiles(checkout: string) {
   return {
     feed(event: TurnEvent): void {
       const from = Date.now() - TOLERANCE_MS
-      if (listOf(event.tasks).length) spans.push({ toolUse: null, from, to: Number.POSITIVE_INFINITY })
+      const to = Number.POSITIVE_INFINITY
+      if (listOf(event.tasks).length) spans.push({ toolUse: null, from, to, input: '' })
       for (const item of listOf(fieldsOf(event.message).content).map(fieldsOf)) {
         if (item.type === 'tool_result') {
           const span = spans.find(({ toolUse }) => toolUse !== null && toolUse === item.tool_use_id)
@@ -41,23 +45,48 @@ export function agentsFiles(checkout: string) {
         if (item.type !== 'tool_use' || (isLookingTool(tool) && tool !== 'Task')) continue
         const { file_path: file, notebook_path: notebook, command, run_in_background } = fieldsOf(item.input)
         const path = WRITING_TOOLS.test(tool) ? (textOf(file) ?? textOf(notebook)) : null
-        if (path) {
-          namedFiles.add(withinCheckout(path, checkout))
+        const namedFile = path && withinCheckout(path, checkout)
+        keepReport(checkout, namedFile)
+        if (namedFile) {
+          namedFiles.add(namedFile)
           continue
         }
-        const goesOn = run_in_background === true || IN_BACKGROUND.test(textOf(command) ?? '')
-        spans.push({ toolUse: goesOn ? null : textOf(item.id), from, to: Number.POSITIVE_INFINITY })
+        const commandText = textOf(command) ?? ''
+        if (onlyLooks(commandText)) continue
+        const goesOn = run_in_background === true || IN_BACKGROUND.test(commandText)
+        const input = (JSON.stringify(item.input) ?? '').replaceAll('\\n', ' ')
+        spans.push({ toolUse: goesOn ? null : textOf(item.id), from, to, input })
       }
     },
-    mayHaveWritten(path: string): boolean {
-      if (namedFiles.has(path)) return true
-      if (!spans.length) return false
-      const file = fileAt(path)
-      if (!file) return true
-      // Files keep their times when their folder is moved.
-      const times = [file.mtimeMs, file.ctimeMs]
-      if (Math.max(...times) < startedAt || [...namedFiles].some(named => !fileAt(named))) return true
-      return spans.some(({ from, to }) => times.some(time => from <= time && time <= to))
+
+    /** To be called once the turn is over. Gives a function that tells who may have written a file which has changed meanwhile. */
+    suspects(): (path: string) => Suspect {
+      const lookAt = lookerAtUnnamed(checkout)
+      const movedNames = new Set([...namedFiles].filter(path => !fileAt(path)).map(path => basename(path)))
+      return path => {
+        if (namedFiles.has(path) || movedNames.has(basename(path))) return 'agent'
+        if (!spans.length) return 'user'
+        const file = fileAt(path)
+        const times = file ? [file.mtimeMs, file.ctimeMs] : []
+        // Files keep their times when their folder is moved, and of deleted ones nobody knows the time.
+        if (Math.max(...times) < startedAt) {
+          const isNamed = spans.some(({ input }) => path.split('/').some(name => isIn(input, name)))
+          if (isNamed) return 'agent'
+          return file ? lookAt(path) : 'unnamed'
+        }
+        const inTime = spans.filter(({ from, to }) => times.some(time => from <= time && time <= to))
+        if (!inTime.length) return 'user'
+        return inTime.some(({ input }) => isIn(input, basename(path))) ? 'agent' : lookAt(path)
+      }
     },
   }
+}
+
+/** Whether the name stands in the text as a word of its own: "notes.md" doesn't in "old-notes.md". */
+function isIn(text: string, name: string): boolean {
+  const isPartOfName = (character: string | undefined) => /[\w-]/.test(character ?? '')
+  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
+    if (!isPartOfName(text[at - 1]) && !isPartOfName(text[at + name.length])) return true
+  }
+  return false
 }

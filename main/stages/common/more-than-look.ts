@@ -18,3 +18,11 @@ export const doesMoreThanLook = ({ type, message }: TurnEvent): boolean =>
   listOf(fieldsOf(message).content)
     .map(fieldsOf)
     .some(item => item.type === 'tool_use' && !isLookingTool(textOf(item.name) ?? ''))
+
+/** Commands that change nothing, unless their output goes into a file. */
+const LOOKING_COMMANDS =
+  /^(?:cd|pwd|ls|cat|head|tail|wc|tree|stat|file|which|grep|rg|git (?:log|status|diff|show|ls-files|blame))(?![\w-])[^>`$]*$/
+
+/** Whether a command line has nothing but such commands: "cd app && git status | head". An empty one may be anything. */
+export const onlyLooks = (commandLine: string): boolean =>
+  commandLine.split(/&&|\|\|?|[;\n]/).every(command => LOOKING_COMMANDS.test(command.trim()))

@@ -245,7 +245,7 @@ export async function askAgent(
     // As long as the agent has only looked, nothing that changes in the folder is its doing.
     const writablePaths = writes && (() => (hasOnlyLooked ? null : writes))
     const guarded = await tree
-      .guard(purpose, takeTurn, writablePaths, path => !tellsFiles || files.mayHaveWritten(path))
+      .guard(purpose, takeTurn, writablePaths, () => (tellsFiles ? files.suspects() : () => 'agent'))
       .catch((error: unknown) => {
         if (!answer) throw error
         return { stashed: null, failure: endedWith(failureOf(error)) }

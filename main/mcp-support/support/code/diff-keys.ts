@@ -3,10 +3,11 @@
 
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { PRIVATE_KEY_PATTERN } from '../../../../common/private-keys'
 import { checkAborted } from '../tools/arguments'
 import { confine, literal } from './confine'
 import { batches } from './diff-patches'
-import { fileHasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
+import { fileHasPrivateKey } from './private-key'
 import { entriesOf, gitFailure, type ReadGit } from './read-git'
 
 /** Which of the paths hold a private key in a commit or in the index. */

@@ -1,6 +1,7 @@
 // Shows what has changed in a checkout, or between two of its commits. Files that are never shared are named, but their contents
 // aren't shown.
 
+import { hasPrivateKey } from '../../../../common/private-keys'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
 import { bad, givenArgs } from '../tools/arguments'
 import { textBlocks } from '../tools/results'
@@ -8,7 +9,6 @@ import { gitPathOf, isInside, pathspecs } from './confine'
 import { keyFilesInFolder, storedKeyFiles } from './diff-keys'
 import { batches, onlyPaths, patchesOf } from './diff-patches'
 import { blockedReason } from './never-shared'
-import { hasPrivateKey } from './private-key'
 import {
   checkRef,
   commitOf,

@@ -1,16 +1,12 @@
 // Finds private keys in files whose names don't tell. A file that can't be read counts as one, to be safe.
 
+import { hasPrivateKey } from '../../../../common/private-keys'
 import { openPlain } from '../tools/open-plain'
 
-const PRIVATE_KEY = /-----BEGIN[A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/
-/** The same pattern in the form that `git grep` understands. */
-export const PRIVATE_KEY_PATTERN = '-----BEGIN[A-Z0-9 ]*PRIVATE KEY( BLOCK)?-----'
 /** Files are read in pieces. So many characters of the last piece are kept, in case a key's first line lies across two of them. */
 const PRIVATE_KEY_OVERLAP = 96
 const PIECE_BYTES = 1024 * 1024
 const LIMIT_BYTES = 64 * 1024 * 1024
-
-export const hasPrivateKey = (text: string): boolean => PRIVATE_KEY.test(text)
 
 export async function fileHasPrivateKey(path: string, limitBytes = LIMIT_BYTES): Promise<boolean> {
   const file = await openPlain(path).catch(() => null)

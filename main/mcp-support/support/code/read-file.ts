@@ -1,6 +1,7 @@
 // Shows lines of a text file in a checkout, without its secrets.
 
 import type { FileHandle } from 'node:fs/promises'
+import { hasPrivateKey } from '../../../../common/private-keys'
 import { redactLines } from '../../../core/process'
 import {
   type SupportArgs,
@@ -13,7 +14,6 @@ import { bad, checkAborted, givenArgs } from '../tools/arguments'
 import { openPlain } from '../tools/open-plain'
 import { cut, TOTAL_CHARS, textBlocks } from '../tools/results'
 import { type ConfinedPath, confine } from './confine'
-import { hasPrivateKey } from './private-key'
 import { real, rootOf } from './root'
 import { hideSettings } from './settings-files'
 

@@ -2,13 +2,14 @@
 // there once secrets are hidden. Otherwise, a search could find out a secret by guessing.
 
 import { setImmediate } from 'node:timers/promises'
+import { PRIVATE_KEY_PATTERN } from '../../../../common/private-keys'
 import { searchableTexts } from '../scrub'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
 import { bad, checkAborted, givenArgs } from '../tools/arguments'
 import { cut, textBlocks } from '../tools/results'
 import { confine, pathspecs } from './confine'
 import { blockedReason } from './never-shared'
-import { fileHasPrivateKey, PRIVATE_KEY_PATTERN } from './private-key'
+import { fileHasPrivateKey } from './private-key'
 import { readText } from './read-file'
 import { entriesOf, type GitResult, gitFailure, gitRo, type ReadGit, whyFailed } from './read-git'
 import { rootOf } from './root'
