@@ -1,7 +1,7 @@
 // Recognises a test command that has failed for nothing but code that its tests don't cover.
 
 import type { RepoFacts } from '../repository/records'
-import type { TestRun } from './reported'
+import type { Reported, TestRun } from './reported'
 
 /**
  * How test runners and coverage tools say so: "ERROR: Coverage for lines (66%) does not meet global threshold (90%)", 'Jest: "global"
@@ -21,19 +21,25 @@ const RUNNER_AT_END = /(?:^|[\s/])(?:vitest|jest|mocha|pytest|ng|test|node)(?:\.
 /** They run another command, and look at what it has covered afterwards. */
 const COVERAGE_TOOL = /(?:^|[\s/])(?:c8|nyc)\b/
 
+/** All test runners end with it where a threshold is missed. */
+const THRESHOLD_CODE = 1
+
 /** Stands for the product's “make test” among its scripts. */
 export const MAKE_TEST = 'make test'
 
 interface EndedCommand {
   output: string
-  /** The test runners that it has started. All of their tests have passed. */
-  runs: readonly TestRun[]
+  /** What it has started. All tests have passed. */
+  reported: Pick<Reported, 'tests' | 'checkers' | 'failedPrograms'>
   /** The script of the product that it was, or `MAKE_TEST`. Missing: only a test runner. */
   script?: string
 }
 
-/** Whether a command's output speaks of a missed threshold, and of no other error. */
-export function namesOnlyThreshold(output: string): boolean {
+/** Whether a command's output speaks of a missed threshold, and of no other error. Nor has a program beside the tests noted one. */
+export function namesOnlyThreshold({ output, reported }: Pick<EndedCommand, 'output' | 'reported'>): boolean {
+  const { checkers, failedPrograms } = reported
+  if (failedPrograms.length || checkers.some(({ code }) => code !== 0)) return false
+
   const lines = output.split('\n')
   const firstMissed = lines.findIndex(line => MISSED.test(line))
   const hasOtherError = lines.some((line, index) => {
@@ -49,10 +55,13 @@ export function namesOnlyThreshold(output: string): boolean {
  */
 export function missesOnlyCoverage(
   { node, makeTest }: Pick<RepoFacts, 'node' | 'makeTest'>,
-  { output, runs, script }: EndedCommand,
+  { output, reported, script }: EndedCommand,
 ): boolean {
+  const { tests: runs } = reported
   const failedRuns = runs.filter(({ code }) => code !== 0)
-  if (!namesOnlyThreshold(output) || failedRuns.length > 1) return false
+  if (!namesOnlyThreshold({ output, reported }) || failedRuns.length > 1) return false
+  // With another code, the runner has ended for something else as well.
+  if (failedRuns.some(({ code = THRESHOLD_CODE }) => code !== THRESHOLD_CODE)) return false
   if (!script) return true
 
   const commands = commandsOf({ ...node?.scripts, [MAKE_TEST]: makeTest ?? '' }, script)

@@ -110,7 +110,7 @@ const missesThreshold = ({ repo }: CheckContext, ran: TestCommand, { passed, los
   ran.reported.tests.every(run => run.isDone) &&
   endedByItself(ran.result) &&
   ran.result.code !== 0 &&
-  missesOnlyCoverage(repo, { ...ran, runs: ran.reported.tests })
+  missesOnlyCoverage(repo, ran)
 
 /** The figures of the reports, and one file with all of them. Without reports, the figures come from what the command has printed. */
 async function reportOutput(
@@ -207,9 +207,10 @@ const serverOutputIn = (output: string): string =>
 /** Says why a command hasn't run all tests to their end, though none has failed. Empty: it has. */
 async function brokenOff(
   { repo, timeoutMs }: CheckContext,
-  { result, output, reported: { tests: runs, watches } }: TestCommand,
+  { result, output, reported }: TestCommand,
   { lost, passed, total }: Counts,
 ): Promise<Found[]> {
+  const { tests: runs, watches } = reported
   const missing = missingProgram(result)
   if (missing) return [missing]
   if (result.timedOut) {
@@ -252,7 +253,7 @@ async function brokenOff(
   const service = (await servicesOf(repo))(output)
   if (service) return [needsService([service])]
   if (!hasPassed) return [failedRun('The test script failed', RULE, output, HINT)]
-  if (namesOnlyThreshold(output)) {
+  if (namesOnlyThreshold({ output, reported })) {
     const hint = 'All tests that ran have passed. Whatever follows them in the command may not have run.'
     return [failedRun('A missed coverage threshold ended the test command', RULE, output, hint)]
   }

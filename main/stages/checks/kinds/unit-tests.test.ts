@@ -211,6 +211,7 @@ function jestProduct(recorded: string, code: number, script: string) {
       scripts: { test: script, unit: 'jest' },
     },
     'unit.sh': 'jest --coverage',
+    'ship.js': 'process.exit(1)',
     'test/pay.test.js': 'test()\n'.repeat(9),
     'node_modules/jest/package.json': { version: '30.5.0' },
     'node_modules/jest/bin/jest.js': `#!/usr/bin/env node
@@ -260,6 +261,8 @@ test.each([
   ['jest --coverage && jest ship', 'failed', STOPPED],
   ['npm run unit -- --coverage && jest ship', 'failed', STOPPED],
   ['sh unit.sh && jest ship', 'failed', STOPPED],
+  // It fails beside the tests, without a word.
+  ['node ship.js | jest --coverage', 'failed', 'All tests passed, but the test command failed'],
   ['echo first && npm run unit -- --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
   ['jest', 'failed', 'All tests passed, but the test command failed'],
 ])('a missed coverage threshold is the only failure that passes: %s', async (script, status, summary) => {
@@ -376,6 +379,8 @@ test.each([
     'failed',
     'The test command goes on until it’s stopped: nodemon',
   ],
+  // It is killed before it knows of any test.
+  ['node --test stops.js || true', false, 'failed', 'node couldn’t run'],
   ['node --test gone.js || true', false, 'failed', 'node couldn’t run'],
   ['node --test left.js', false, 'needs_review', 'No unit test ran'],
   ['node --test --test-only only.js', false, 'needs_review', '“.only” keeps other tests from running'],
@@ -418,6 +423,7 @@ require('node:test').test('answers', async () => {
   while (!existsSync('port')) await new Promise(done => setTimeout(done, 50))
   await fetch('http://localhost:' + readFileSync('port', 'utf8'))
 })`,
+    'stops.js': nodeTest('process.kill(process.ppid); return new Promise(done => setTimeout(done, 2000))'),
     'karma.js': `console.log('ERROR [launcher]: Cannot start ChromeHeadless\\n\\tCan not find the binary /x')
 process.exit(1)`,
     'passes.js': `console.log('3 tests passed')`,

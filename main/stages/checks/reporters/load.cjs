@@ -171,12 +171,15 @@ function endRestarter(isTest) {
 function runWithReport(tool, command) {
   const file = tool ? beginReport(tool) : undefined
   const code = start(command, { ...asWithoutUs(), PLOVIN_REPORT: file }).status ?? 1
-  if (file) {
-    const { readFileSync, writeFileSync } = require('node:fs')
-    const report = JSON.parse(readFileSync(file, 'utf8'))
-    writeFileSync(file, JSON.stringify({ ...report, code }))
-  }
+  if (file) addCode(file, code)
   process.exit(code)
+}
+
+/** Notes in the report how its runner has ended. */
+function addCode(file, code) {
+  const { readFileSync, writeFileSync } = require('node:fs')
+  const report = JSON.parse(readFileSync(file, 'utf8'))
+  writeFileSync(file, JSON.stringify({ ...report, code }))
 }
 
 /**
@@ -184,9 +187,11 @@ function runWithReport(tool, command) {
  * so nothing of ours is handed on to that.
  */
 function reportPlaywright() {
+  const file = beginReport('playwright')
+  process.on('exit', code => addCode(file, code))
   const changes = {
     ...asWithoutUs(),
-    PLOVIN_REPORT: beginReport('playwright'),
+    PLOVIN_REPORT: file,
     PW_TEST_REPORTER: ours('playwright.cjs'),
   }
   for (const [variable, value] of Object.entries(changes)) {

@@ -14,8 +14,10 @@ const filesWithTests = new Set()
 const errorOutputs = new Map()
 /** In characters. The end counts. */
 const LONGEST_OUTPUT = 4000
+/** False: another program may still end this one, which then hasn't run all tests. With "--test-force-exit", nobody waits for a reporter. */
+let isDone = process.execArgv.includes('--test-force-exit')
 
-// This is written when the process exits: with "--test-force-exit", nobody waits for a reporter to end.
+// This is written when the process exits, since not all runs wait for a reporter to end.
 process.on('exit', () => {
   const runsOnlySome = process.execArgv.some(arg => /^--test-(?:only|name-pattern|skip-pattern)/.test(arg))
   for (const file of runsOnlySome ? [] : endedFiles) {
@@ -24,6 +26,7 @@ process.on('exit', () => {
     if (status) tests.push({ file, fullName: basename(file), status, failureMessages: [] })
   }
   save(tests, errors, {
+    isDone,
     // Later versions don't name the tests that weren't picked.
     isOnly: process.execArgv.includes('--test-only'),
   })
@@ -49,6 +52,7 @@ export default async function* (source) {
     }
     if (type === 'test:pass' || type === 'test:fail') add(type === 'test:pass', data)
   }
+  isDone = true
   yield ''
 }
 
