@@ -9,6 +9,7 @@ import { server } from '../../test-deploy/drive/for-tests'
 import { saveNotes } from '../notes/save'
 import { confirm } from '../operations/confirm'
 import { deploy, redeploy, retry, rollback } from '../operations/control'
+import { approves } from '../record/for-tests'
 import { store } from '../store'
 import { after, LOOP, ready, release, rest, validatedShop } from './for-tests'
 
@@ -160,6 +161,21 @@ await describeOnHost('production', host => {
       production: { live: { version: one } },
     })
     expect(await t.buy()).toBe('200 one new')
+
+    // The application was killed before it could say that the key's release had ended, and the next version is ready by now.
+    for (let stage = 2; stage < 8; stage++) {
+      if (must(await getProject(t.id)).stages[stage - 1]?.status !== 'done') await approves(t.id, stage)
+    }
+    await t.validated(server('two'))
+    const cutOff = { result: 'in_progress', finished_at: null } as const
+    const [newest] = again.releases
+    await t.db.updateTable('deployments').set(cutOff).where('id', '=', newest!.deploymentId).execute()
+    await store.recordOf(t.id, { reload: true })
+    expect(await after(t, retry(t.id))).toMatchObject({
+      phase: 'ready',
+      production: { live: { version: one } },
+    })
+    expect(must(await getProject(t.id)).stages[9]?.status).toBe('not_started')
   })
 
   test('what a version has stored where the next one wouldn’t find it holds the release until somebody says so', async () => {

@@ -13,7 +13,7 @@ import type { Stage10Memory } from '../memory'
 import { postReleaseNotes } from '../notes/post'
 import { putDeployment } from '../record/deployments'
 import { failureOf, loopReturnText } from '../record/failure'
-import { isLocked, phaseOf } from '../record/phase'
+import { borrowsRun, phaseOf } from '../record/phase'
 import { liveDeployment, rollbackTarget } from '../record/versions'
 import type { ReleaseImage, ReleaseMode, Stage10View, Stage10Working } from '../records'
 import { store } from '../store'
@@ -57,9 +57,9 @@ export function drive(
   // user was shown, so both are taken now.
   const target = TARGET_OF_MODE[mode](record)
   const { image } = record
-  // A rollback that is tried again is still a rollback: it has no run of its own, and approves nothing.
+  // A rollback that is tried again is still a rollback.
   const isRollback = mode === 'rollback' || (mode === 'retry' && Boolean(target?.rollbackTargetDeploymentId))
-  const borrowsRun = isRollback || redeploysWhileNextWaits(record, mode, target)
+  const isRunBorrowed = usesEarlierRun(record, mode, target)
   /** The release under way, with its run and what its steps work with. Null until it is planned. */
   let journey: Journey | null = null
 
@@ -76,9 +76,7 @@ export function drive(
     },
     {
       async run(job) {
-        // For a rollback, the run of an earlier release is borrowed. A redeploy needs that as well while this stage's own run waits for the
-        // next version.
-        const run = await takeRun(record, job, borrowsRun ? 'rollback' : mode)
+        const run = await takeRun(record, job, isRunBorrowed ? 'rollback' : mode)
         await release(record, run, { mode, wishes, target, image }, planned => {
           journey = planned
         })
@@ -94,16 +92,10 @@ export function drive(
   )
 }
 
-/** Whether the live version goes out once more while the stage waits for the next one: the run is that of the next one, and stays free. */
-function redeploysWhileNextWaits(
-  record: Stage10Memory,
-  mode: ReleaseMode,
-  target: Deployment | null,
-): boolean {
+/** Whether the work uses the run of an earlier release: this stage's own run waits for the next version, and stays free. */
+function usesEarlierRun(record: Stage10Memory, mode: ReleaseMode, target: Deployment | null): boolean {
   if (mode === 'redeploy') return phaseOf(record) !== 'live'
-  if (mode !== 'retry' || !target || !record.entries[target.id]?.redeploy) return false
-  const targetRun = record.runs.find(({ id }) => id === target.runIds.at(-1))
-  return isLocked(record) || targetRun?.status === 'done'
+  return mode === 'rollback' || (mode === 'retry' && target !== null && borrowsRun(record, target))
 }
 
 interface ReleaseRequest {

@@ -10,7 +10,7 @@ import { tellSoon } from '../../common/runs'
 import { refusedNow, start } from '../../common/work'
 import type { Stage10Memory } from '../memory'
 import { leftHalfWay } from '../record/deployments'
-import { driverElsewhere, isApprovalMissing, isLocked } from '../record/phase'
+import { borrowsRun, driverElsewhere, isApprovalMissing, isLocked } from '../record/phase'
 import { calledOf, type LiveRelease } from '../record/versions'
 import type { ReleaseEntry, Stage10View } from '../records'
 import { store } from '../store'
@@ -110,7 +110,7 @@ export function tidyUp(record: Stage10Memory): Result<Stage10View> | null {
     {
       async run(job) {
         // New code may have been approved since. Then the stage has no run to claim, and what is live is live all the same.
-        const hasRunToClaim = isLive && !isRollback && !isLocked(record)
+        const hasRunToClaim = isLive && !isLocked(record) && !borrowsRun(record, newest)
         const run = await takeRun(record, job, hasRunToClaim ? 'deploy' : 'rollback')
         if (isOpen) run.begins(newest.id)
         await completeOrPutBack(record, run, newest, { isLive })

@@ -31,6 +31,18 @@ const isRollback = ({ rollbackTargetDeploymentId }: Deployment): boolean =>
 const isOfEarlierVersion = ({ entries }: Stage10Memory, deployment: Deployment): boolean =>
   isRollback(deployment) || entries[deployment.id]?.redeploy === true
 
+/**
+ * Whether the deployment tells of itself in the run of an earlier release, since it brings out a version that was live before. Then this
+ * stage's own run waits for the next version, and nothing is approved when the deployment ends.
+ */
+export function borrowsRun(record: Stage10Memory, deployment: Deployment): boolean {
+  if (isRollback(deployment)) return true
+  if (!record.entries[deployment.id]?.redeploy) return false
+  // The record lacks the runs of earlier iterations.
+  const hasOwnRun = record.runs.some(({ id, status }) => deployment.runIds.includes(id) && status !== 'done')
+  return isLocked(record) || !hasOwnRun
+}
+
 /** Whether another version has passed all stages since. Then the stage waits for that one. */
 const hasNextVersion = (record: Stage10Memory, deployment: Deployment): boolean =>
   record.image !== null &&
