@@ -74,6 +74,25 @@ test('a release needs the exact word, a tested image and an approved validation'
   expect((await deploy({ confirmation: 'DEPLOY' })).error?.message).toMatch(/shows the preview of a phase/)
 })
 
+test('the newest version is live, whatever the clocks of the computers say', async () => {
+  const { builder, path, clock } = await testDelivery()
+  const MINUTE = 60_000
+  for (const [imageTag, wrongBy] of [
+    ['v1', 30 * MINUTE],
+    ['v2', -30 * MINUTE],
+  ] as const) {
+    const { data } = await builder('POST', `${path}/deployments`, { environment: 'test', imageTag })
+    clock.now = new Date(clock.now.getTime() + MINUTE)
+    const finishedAt = new Date(clock.now.getTime() + wrongBy).toISOString()
+    // It is said twice, as when the first answer was lost.
+    for (let time = 0; time < 2; time++) {
+      await builder('PATCH', `/deployments/${data.id}`, { result: 'succeeded', finishedAt })
+      clock.now = new Date(clock.now.getTime() + MINUTE)
+    }
+  }
+  expect((await builder('GET', `${path}/environments/test`)).data.liveVersion).toBe('v2')
+})
+
 test('a rollback brings a version back and leaves the later ones behind', async () => {
   const { builder, path, clock, house } = await testDelivery()
   const finish = (id: string) => {

@@ -203,13 +203,27 @@ async function changedColumns(
   // An application whose answer got lost reports the end once more. If the version was
   // rolled back meanwhile, it stays so.
   if (row.result === 'rolled_back') return {}
-  const finished_at = change.finishedAt ?? house.now().toISOString()
+  const finished_at = endOf(house, row, change)
   if (change.result === 'succeeded' && row.result !== 'succeeded') {
     await outdateValidation(tx, house, caller, row)
     await markLaterRolledBack(tx, caller, row, finished_at)
     await noteFeaturesAgain(tx, row)
   }
   return { result: change.result, finished_at, ...(change.called && { called: change.called }) }
+}
+
+/**
+ * When the deployment has ended. Its computer says so, maybe much later, and may have a wrong clock: which version is live follows from
+ * these times, so none lies before the deployment's beginning or in the future.
+ */
+function endOf(
+  house: House,
+  row: DeploymentRow,
+  { finishedAt }: { finishedAt?: string | undefined },
+): string {
+  const now = house.now().toISOString()
+  if (!finishedAt || finishedAt > now) return now
+  return finishedAt < row.created_at ? row.created_at : finishedAt
 }
 
 /** Whether production runs this version already. It may go there once more, however far the next version is. */
