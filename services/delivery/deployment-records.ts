@@ -21,6 +21,7 @@ export function createDeployment(
     source?: string | null
     options?: string | null
     rollback_target?: string
+    live_features?: string | null
   },
 ) {
   return db

@@ -11,7 +11,7 @@ import { answer } from '../http/answers'
 import { queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { takeBackFeatures } from '../pipeline/feature-lists'
+import { builtFeatures, takeBackFeatures } from '../pipeline/feature-lists'
 import { noteListChange } from '../pipeline/project-lists'
 import { afterAnotherVersion } from '../pipeline/rules/completing'
 import { asDriver, inProject, projectFor, runFor, saveProject } from '../pipeline/store'
@@ -90,16 +90,18 @@ export function deploymentRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const project = await projectFor(db, caller, c.req.param('id'))
     const deployment = await readBody(c, NewDeployment)
-    if (deployment.environment === 'production' && !(await isLive(db, project.id, deployment))) {
+    const liveAlready = await liveOfSameVersion(db, project.id, deployment)
+    if (deployment.environment === 'production' && !liveAlready) {
       const { items } = await preflightOf(db, project)
       const problems = items.filter(item => !item.passed).map(item => item.detail)
       if (problems.length) throw new Refusal('gate_not_satisfied', problems.join(' '))
     }
 
-    const row = await asDriver(house, caller, tx =>
+    const row = await asDriver(house, caller, async tx =>
       createDeployment(tx, house, {
         project_id: project.id,
         environment: deployment.environment,
+        live_features: liveAlready ? liveAlready.live_features : await builtFeatures(tx, project),
         route: deployment.route,
         image_tag: deployment.imageTag,
         commit_sha: deployment.commit ?? null,
@@ -207,7 +209,6 @@ async function changedColumns(
   if (change.result === 'succeeded' && row.result !== 'succeeded') {
     await outdateValidation(tx, house, caller, row)
     await markLaterRolledBack(tx, caller, row, finished_at)
-    await noteFeaturesAgain(tx, row)
   }
   return { result: change.result, finished_at, ...(change.called && { called: change.called }) }
 }
@@ -226,14 +227,14 @@ function endOf(
   return finishedAt < row.created_at ? row.created_at : finishedAt
 }
 
-/** Whether production runs this version already. It may go there once more, however far the next version is. */
-async function isLive(
+/** The deployment by which production runs this version already. It may go there once more, however far the next version is. */
+async function liveOfSameVersion(
   db: Db,
   projectId: string,
-  { imageTag, commit = null }: { imageTag: string; commit?: string | null },
-): Promise<boolean> {
+  { imageTag, commit = null }: { imageTag: string; commit?: string | null | undefined },
+): Promise<DeploymentRow | null> {
   const live = await liveDeployment(db, projectId, 'production')
-  return live?.image_tag === imageTag && live.commit_sha === commit
+  return live?.image_tag === imageTag && live.commit_sha === commit ? live : null
 }
 
 async function deploymentFor(db: Db, caller: Caller, id: string): Promise<DeploymentRow> {
@@ -319,21 +320,6 @@ async function markLaterRolledBack(
       actor: caller.displayName,
       at: finishedAt,
     })
-    .execute()
-}
-
-/**
- * When production gets the version once more that it has already, the features stay the same. Nobody approves that, so they
- * are noted here.
- */
-async function noteFeaturesAgain(tx: Tx, row: DeploymentRow): Promise<void> {
-  if (row.environment !== 'production' || row.rollback_target) return
-  const live = await liveDeployment(tx, row.project_id, 'production')
-  if (live?.image_tag !== row.image_tag || live.commit_sha !== row.commit_sha) return
-  await tx
-    .updateTable('deployments')
-    .set({ live_features: live.live_features })
-    .where('id', '=', row.id)
     .execute()
 }
 

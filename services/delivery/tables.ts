@@ -76,7 +76,7 @@ export interface DeliveryTables {
     options: string | null
     /** The number that the release notes give this release, as "1.4". Null: they give none. */
     called: string | null
-    /** What is live with a release: see feature-lists.ts. Null: nobody has noted it. */
+    /** The features that are live with this version: see `builtFeatures`. Null: nobody has noted them. */
     live_features: string | null
     created_at: string
     finished_at: string | null

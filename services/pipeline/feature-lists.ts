@@ -191,7 +191,14 @@ export async function shipFeatures(tx: Tx, project: ProjectState): Promise<Liste
   )
 }
 
-/** Notes with the release what is live now, by the ids of the iterations: a rollback brings that back. */
+/** What is built, by the ids of the iterations. A version that goes out now keeps it: a rollback to that brings it back. */
+export const builtFeatures = async (db: Db, project: ProjectState): Promise<string> =>
+  asNoted(await iterationLists(db, project))
+
+const asNoted = (iterations: readonly { id: string; lists: FeatureLists }[]): string =>
+  JSON.stringify(Object.fromEntries(iterations.map(({ id, lists }) => [id, lists.built])))
+
+/** The release is approved, maybe with more features than were known when it went out. */
 async function noteLiveFeatures(
   tx: Tx,
   projectId: string,
@@ -199,10 +206,11 @@ async function noteLiveFeatures(
 ): Promise<void> {
   const release = await liveDeployment(tx, projectId, 'production')
   if (!release) return
-  const live_features = JSON.stringify(
-    Object.fromEntries(iterations.map(({ id, lists }) => [id, lists.built])),
-  )
-  await tx.updateTable('deployments').set({ live_features }).where('id', '=', release.id).execute()
+  await tx
+    .updateTable('deployments')
+    .set({ live_features: asNoted(iterations) })
+    .where('id', '=', release.id)
+    .execute()
 }
 
 /** Production has gone back to an earlier release. What came after it is only built, and waits for the next one. */

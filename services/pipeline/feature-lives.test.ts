@@ -277,26 +277,33 @@ test('phases that the plan’s own run hands on, before its gate opens by itself
   })
 })
 
-test.each(['', ' that was deployed once more'])(
-  'what a rollback to a release%s has taken away from people is built, and waits for a release',
-  async again => {
-    const { builder, house, clock } = await testProject()
-    const t = await product(builder)
-    const succeed = (id: string) => {
-      clock.now = new Date(clock.now.getTime() + 60_000)
-      return builder('PATCH', `/deployments/${id}`, {
-        result: 'succeeded',
-        finishedAt: clock.now.toISOString(),
-      })
-    }
-    /** What a release has to pass isn't what this is about. */
-    const deploy = async (imageTag: string) => {
-      const { data } = await builder('POST', `${t.path}/deployments`, { environment: 'test', imageTag })
+/** Releases of a product, without what they have to pass: this isn't about that. */
+function releasesOf({ builder, house, clock }: Awaited<ReturnType<typeof testProject>>, { path }: Product) {
+  const succeed = (id: string) => {
+    clock.now = new Date(clock.now.getTime() + 60_000)
+    return builder('PATCH', `/deployments/${id}`, { result: 'succeeded' })
+  }
+  return {
+    async deploy(imageTag: string) {
+      const { data } = await builder('POST', `${path}/deployments`, { environment: 'test', imageTag })
       const inProduction = house.db.updateTable('deployments').set({ environment: 'production' })
       await inProduction.where('id', '=', data.id).execute()
       await succeed(data.id)
       return data.id as string
-    }
+    },
+    async rollBack(toDeploymentId: string) {
+      const back = await builder('POST', `${path}/environments/production/rollback`, { toDeploymentId })
+      expect(await succeed(back.data.id)).toMatchObject({ status: 200 })
+    },
+  }
+}
+
+test.each(['', ' that was deployed once more'])(
+  'what a rollback to a release%s has taken away from people is built, and waits for a release',
+  async again => {
+    const home = await testProject()
+    const t = await product(home.builder)
+    const { deploy, rollBack } = releasesOf(home, t)
     await t.choose({ pay: 'Pay: At the door' })
     const released = await deploy('v1')
     await t.buildAnew()
@@ -305,14 +312,37 @@ test.each(['', ' that was deployed once more'])(
     await t.choose({ pay: 'Pay: ONLINE by card', chat: 'Chat: With staff' })
     await deploy('v2')
     await t.buildAnew()
-    const back = await builder('POST', `${t.path}/environments/production/rollback`, {
-      toDeploymentId: first,
-    })
-    await succeed(back.data.id)
+    await rollBack(first)
     t.code.live = liveAtFirst
     await t.mustBeTold()
   },
 )
+
+test('a rollback also knows what a release has that came while somebody built the next version, so that nobody could approve it', async () => {
+  const home = await testProject()
+  const t = await product(home.builder)
+  const { deploy, rollBack } = releasesOf(home, t)
+  const build = async () => {
+    await t.beginPlan()
+    await t.finishPlan()
+    await t.begin('build')
+  }
+  await t.choose({ pay: 'Pay: At the door' })
+  await build()
+  await t.finishBuild()
+  await t.begin('release')
+  const first = await deploy('v1')
+  const builtAtFirst = { ...t.code.features }
+  await t.choose({ pay: 'Pay: ONLINE by card', chat: 'Chat: With staff' })
+  await build()
+  expect(await home.builder('POST', `${t.path}/stages/4/approve`, {})).toMatchObject({ status: 409 })
+  await t.finishBuild()
+  await deploy('v2')
+  await t.release()
+  await rollBack(first)
+  t.code.live = builtAtFirst
+  await t.mustBeTold()
+})
 
 test.each(['is released', 'waits for a release'])(
   'what was live when it was chosen is asked for again after a plan that was under way has changed it and %s',
