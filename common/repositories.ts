@@ -50,6 +50,11 @@ export interface OwnCommit {
   subject: string
   /** A stage has made the commit, but a person has merged it before anybody had approved it. */
   isDraft?: boolean
+  /**
+   * The application has made the commit, with these files: they changed while a command of an agent ran, and the agent doesn't name
+   * them. Somebody may have saved them in that moment.
+   */
+  files?: string[]
 }
 
 /** A file that the user has changed and not committed. */

@@ -103,6 +103,8 @@ export const Stage06Channels = channels('pipeline:stage06-', {
   usersFiles: ask<(projectId: string) => Result<UsersFile[]>>(),
   /** Takes these of them into the work. */
   takeFiles: ask<(projectId: string, paths: readonly string[]) => Result<Stage06View>>(),
+  /** Takes files out of the phase under review that changed while a command of an agent ran. */
+  leaveOutFiles: ask<(projectId: string, paths: readonly string[]) => Result<Stage06View>>(),
   fixPullRequest: ask<(projectId: string) => Result<Stage06View>>(),
   send: ask<(projectId: string, input: TaskMessageInput) => Result<Stage06View>>(),
   setOptions: ask<(projectId: string, options: Stage06Options) => Result<Stage06View>>(),

@@ -14,7 +14,7 @@ import { existingPaths } from '../exists'
 import { forgetReports, suspectsByReports } from './agents-reports'
 import { stashFilesAs } from './move-to-stash'
 import { changedPaths, type Files, filesOfTree, saveFolder } from './own-index'
-import type { Suspect } from './unnamed-files'
+import type { Suspects } from './unnamed-files'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
 import {
   begunByAgents,
@@ -91,10 +91,7 @@ export async function discardFolderState(handle: CheckoutHandle): Promise<void> 
  * Files that belong in no commit of an agent: those that had changes of the user when the state was saved, copies of them, and
  * what the user has written since.
  */
-export async function usersFilesSince(
-  handle: CheckoutHandle,
-  suspectOf: (path: string) => Suspect,
-): Promise<string[]> {
+export async function usersFilesSince(handle: CheckoutHandle, suspects: Suspects): Promise<string[]> {
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (!entry || !(await sha(handle, entry))) return []
   const savedFiles = await filesOfTree(handle, entry)
@@ -102,7 +99,9 @@ export async function usersFilesSince(
   const users = usersPaths(handle, committedBefore, savedFiles)
   const isCopy = copyFinder(handle, users, committedBefore, savedFiles)
   const committed = await filesOfTree(handle, 'HEAD')
-  const others = changedPaths(committedBefore, committed).filter(
+  const changed = changedPaths(committedBefore, committed)
+  const suspectOf = suspects(changed)
+  const others = changed.filter(
     path => isCopy(path, committed.get(path)) || ['user', 'unsure'].includes(suspectOf(path)),
   )
   return [...new Set([...users, ...others])]
@@ -142,28 +141,30 @@ export async function recoverFolderState(handle: CheckoutHandle): Promise<void> 
   const lastSign = await stat(signFile(handle)).catch(() => null)
   // What was written later is no work of the program, which has ended with the application. Earlier versions gave no signs: after
   // an update in the middle of the work, all that has changed counts as the program's.
-  const suspectOfProgram = suspectsByReports(handle.dir, handle.gitDir)
-  const suspectOf = (path: string) => {
-    const file = lstatSync(join(handle.dir, path), { throwIfNoEntry: false })
-    const isOlder = !file || !lastSign || file.mtimeMs <= lastSign.mtimeMs + SIGN_OF_LIFE_MS
-    return isOlder ? suspectOfProgram(path) : 'user'
+  const suspects: Suspects = changed => {
+    const suspectOf = suspectsByReports(handle.dir, handle.gitDir)(changed)
+    return path => {
+      const file = lstatSync(join(handle.dir, path), { throwIfNoEntry: false })
+      const isOlder = !file || !lastSign || file.mtimeMs <= lastSign.mtimeMs + SIGN_OF_LIFE_MS
+      return isOlder ? suspectOf(path) : 'user'
+    }
   }
-  await stashChangedWork(handle, suspectOf).catch(() => {})
+  await stashChangedWork(handle, suspects).catch(() => {})
 }
 
 /**
  * Stashes the saved work that is different now, and ends the protection. Gives the stash entry's name, or null when
- * nothing was lost. `suspectOf` tells who may have written a file that has changed meanwhile.
+ * nothing was lost. `suspects` tells who may have written what has changed meanwhile.
  */
 export async function stashChangedWork(
   handle: CheckoutHandle,
-  suspectOf: (path: string) => Suspect = () => 'agent',
+  suspects: Suspects = () => () => 'agent',
 ): Promise<string | null> {
   endGuard(handle)
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (entry === null) return null
   const savedCommit = entry && (await sha(handle, entry))
-  const lost = savedCommit ? await changedSince(handle, entry, suspectOf) : []
+  const lost = savedCommit ? await changedSince(handle, entry, suspects) : []
   if (lost.length) await stashFilesAs(handle, LABEL, lost, entry)
   await discardFolderState(handle)
   return lost.length ? `plovin: ${LABEL}` : null
@@ -176,7 +177,7 @@ export async function stashChangedWork(
 async function changedSince(
   handle: CheckoutHandle,
   entry: string,
-  suspectOf: (path: string) => Suspect,
+  suspectsAmong: Suspects,
 ): Promise<string[]> {
   // The entry has the form of git's stash entries: its first parent is the commit that was checked out.
   const committed = await filesOfTree(handle, `${entry}^1`)
@@ -185,7 +186,9 @@ async function changedSince(
   const currentFiles = await filesOfTree(handle, tree)
   const writerBefore = writerFinder(handle)
   const agentsFiles = begunByAgents(handle)
-  const suspects = new Map(changedPaths(savedFiles, currentFiles).map(path => [path, suspectOf(path)]))
+  const allChanged = changedPaths(savedFiles, currentFiles)
+  const suspectOf = suspectsAmong(allChanged)
+  const suspects = new Map(allChanged.map(path => [path, suspectOf(path)]))
   const changed = [...suspects].flatMap(([path, suspect]) => (suspect === 'user' ? [] : path))
   const isCopy = copyFinder(handle, usersPaths(handle, committed, savedFiles), committed, savedFiles)
 

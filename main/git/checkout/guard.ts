@@ -74,10 +74,9 @@ export async function guard<T>(
       throw new GitError(`The work was to stay on ${branch}, and ended on ${current ?? 'no branch at all'}.`)
     }
     await ensureCommitIsKept(handle, branch, stateBefore.head)
-    const suspectOf = suspects()
     await keepPrivate(handle, stateBefore.head, {
       secrets: Object.values(secretsGiven(env ?? {})),
-      usersFiles: await usersFilesSince(handle, suspectOf),
+      usersFiles: await usersFilesSince(handle, suspects),
     })
 
     const allowedPaths = typeof writes === 'function' ? writes() : writes
@@ -88,7 +87,7 @@ export async function guard<T>(
     if (!isOutermost) return stashed
     // The program has changed nothing, so what is different was changed by the user meanwhile: it is no loss.
     if (allowedPaths === null) await discardFolderState(handle)
-    const stashedWork = await stashChangedWork(handle, suspectOf)
+    const stashedWork = await stashChangedWork(handle, suspects)
     return stashed ?? stashedWork
   })
   // When cleaning up has failed on its way, the user's unfinished work is still saved, and is looked after here.

@@ -1,9 +1,10 @@
 // Looks at files that have changed while a command of an agent ran, and that the agent's own reports don't name. The command may
 // have written them, as "npm install" does, or the user, who goes on working in the same folder.
 
-import { closeSync, lstatSync, openSync, readdirSync, readSync } from 'node:fs'
+import { closeSync, lstatSync, openSync, readSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { hasPrivateKey } from '../../../common/private-keys'
+import { LOCK_FILE } from '../commands/lock-files'
 
 /**
  * Who may have written a file that has changed while an agent worked:
@@ -14,61 +15,77 @@ import { hasPrivateKey } from '../../../common/private-keys'
  */
 export type Suspect = 'agent' | 'unnamed' | 'unsure' | 'user'
 
-/** Called when the work is over. Gives a function that tells the same of each file that has changed. */
-export type Suspects = () => (path: string) => Suspect
+/** Called when the work is over, with all files that have changed. Gives a function that tells it of each of them. */
+export type Suspects = (changed: readonly string[]) => (path: string) => Suspect
 
-/** Lists of packages: package managers write them. */
+/** Lists of packages, which package managers add to. */
 const PACKAGES =
-  /(?:^|\/)(?:package\.json|npm-shrinkwrap\.json|composer\.json|Cargo\.toml|pyproject\.toml|Pipfile|Gemfile|pubspec\.yaml|go\.(?:mod|sum)|Package\.resolved|[\w.-]*[.-]lock(?:\.json|\.ya?ml|b|file)?)$/
+  /(?:^|\/)(?:package\.json|composer\.json|Cargo\.toml|pyproject\.toml|Pipfile|Gemfile|pubspec\.yaml|go\.mod|Package\.resolved)$/
 
 /** What a product is built of. Everything else may be somebody's papers, tables and keys. */
 const CODE =
   /(?:^|\/)(?:(?:Docker|Make|Proc|Rake|Pod|Vagrant|Jenkins)file|CMakeLists\.txt|requirements[\w-]*\.txt|robots\.txt|\.[\w-]+(?:rc|ignore|config|attributes|version))$|\.(?:[cm]?[jt]sx?|json[c5]?|ya?ml|toml|xml|html?|css|s[ac]ss|less|svg|vue|svelte|astro|sql|prisma|graphql|gql|proto|py|pyi|ipynb|rb|erb|rake|php|twig|java|kts?|groovy|gradle|properties|scala|clj|swift|dart|go|rs|zig|c|cc|cpp|cxx|h|hh|hpp|m|mm|cs|csproj|sln|fs|fsproj|vb|razor|exs?|eex|heex|erl|hs|elm|lua|jl|r|sh|bash|zsh|ps1|bat|cmd|tf|hcl|ini|cfg|conf|snap|po|pot|webmanifest)$/i
 
-/** A program writes many files at once, and people save one after another. */
+/** A program writes many files at once, and people save one after another. In milliseconds. */
 const AT_ONCE_MS = 250
 const FEWEST_AT_ONCE = 3
 
 /** Keys are small, and begin with their mark. In a JSON file, some lines stand before it. */
 const LOOKED_AT_BYTES = 16 * 1024
 
-/** Gives a function that looks at one file of the checkout after the other. To be made anew when files may have changed. */
-export function lookerAtUnnamed(checkout: string): (path: string) => Suspect {
-  const timesByFolder = new Map<string, Map<string, number>>()
-
-  /** When the files of a folder were written, by their names. */
-  function timesIn(folder: string): Map<string, number> {
-    const known = timesByFolder.get(folder)
-    if (known) return known
-    const files = readdirSync(folder, { withFileTypes: true }).filter(entry => entry.isFile())
-    const times = new Map(
-      files.map(({ name }) => [
-        name,
-        lstatSync(join(folder, name), { throwIfNoEntry: false })?.mtimeMs ?? Number.NaN,
-      ]),
-    )
-    timesByFolder.set(folder, times)
-    return times
+/** Gives a function that looks at one file after the other. `changed` are all that have changed in the checkout meanwhile. */
+export function lookerAtUnnamed(checkout: string, changed: readonly string[]): (path: string) => Suspect {
+  const statsOf = (path: string) => lstatSync(join(checkout, path), { throwIfNoEntry: false })
+  const files = changed.map(path => ({ path, time: statsOf(path)?.mtimeMs ?? Number.NaN }))
+  const atOnce = writtenAtOnce(files)
+  const atOnceInFolder = new Set<string>()
+  const folders = new Map<string, WrittenFile[]>()
+  for (const file of files) {
+    const folder = dirname(file.path)
+    folders.set(folder, [...(folders.get(folder) ?? []), file])
   }
-
-  /** Whether other files in its folder were written at the same time. Editors keep copies beside a file, which don't count. */
-  function isOneOfMany(file: string, writtenAt: number): boolean {
-    const others = [...timesIn(dirname(file))].filter(
-      ([name, time]) => Math.abs(time - writtenAt) <= AT_ONCE_MS && !name.includes(basename(file)),
-    )
-    return others.length + 1 >= FEWEST_AT_ONCE
+  for (const filesInFolder of folders.values()) {
+    for (const path of writtenAtOnce(filesInFolder)) atOnceInFolder.add(path)
   }
 
   return path => {
     // The stages' own documents are looked after elsewhere.
     if (path.startsWith('.vask/')) return 'agent'
-    const file = join(checkout, path)
-    const stats = lstatSync(file, { throwIfNoEntry: false })
+    const stats = statsOf(path)
     if (!stats) return 'agent'
-    if (stats.isFile() && hasPrivateKey(beginningOf(file))) return 'unsure'
-    if (PACKAGES.test(path) || isOneOfMany(file, stats.mtimeMs)) return 'agent'
-    return CODE.test(path) ? 'unnamed' : 'unsure'
+    if (stats.isFile() && hasPrivateKey(beginningOf(join(checkout, path)))) return 'unsure'
+    if (LOCK_FILE.test(path) || PACKAGES.test(path) || atOnceInFolder.has(path)) return 'agent'
+    if (!CODE.test(path)) return 'unsure'
+    return atOnce.has(path) ? 'agent' : 'unnamed'
   }
+}
+
+interface WrittenFile {
+  path: string
+  /** In milliseconds. NaN: the file was deleted. */
+  time: number
+}
+
+/** The files that were written together with others. */
+function writtenAtOnce(files: readonly WrittenFile[]): Set<string> {
+  const inTurn = files.filter(({ time }) => time >= 0).toSorted((one, other) => one.time - other.time)
+  const atOnce = new Set<string>()
+  for (let first = 0; first + FEWEST_AT_ONCE <= inTurn.length; first++) {
+    const together = inTurn.slice(first, first + FEWEST_AT_ONCE)
+    if (together.at(-1)!.time - together[0]!.time > AT_ONCE_MS) continue
+    for (const { path } of together) atOnce.add(path)
+  }
+  return atOnce
+}
+
+/** Whether a text, as a command, has the file's name as a word of its own: "notes.md" isn't in "old-notes.md". */
+export function isNamedIn(text: string, path: string): boolean {
+  const name = basename(path)
+  const isPartOfName = (character: string | undefined) => /[\w-]/.test(character ?? '')
+  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
+    if (!isPartOfName(text[at - 1]) && !isPartOfName(text[at + name.length])) return true
+  }
+  return false
 }
 
 function beginningOf(file: string): string {

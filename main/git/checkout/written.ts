@@ -210,6 +210,12 @@ export function begunByAgents({ gitDir }: Pick<CheckoutHandle, 'gitDir'>): Reado
   return new Set([...readRecord(gitDir)].flatMap(([path, { by }]) => (by === 'agent' ? path : [])))
 }
 
+/** Those of the files that no agent has named. */
+export function unnamedAmong({ gitDir }: Pick<CheckoutHandle, 'gitDir'>, files: readonly string[]): string[] {
+  const record = readRecord(gitDir)
+  return files.filter(path => record.get(path)?.isUnnamed)
+}
+
 export interface UncommittedChanges {
   /** What the application and its agents have written. */
   own: string[]

@@ -6,6 +6,9 @@ import { AMENDED_KEY, amendedHere } from './amended'
 import { type CheckoutHandle, must } from './git'
 import { PRODUCT } from './identity'
 
+/** Names a file in the message of a commit: it has changed while a command of an agent ran, and the agent doesn't name it. */
+export const UNNAMED_KEY = 'Plovin-Unnamed'
+
 const AGENT_EMAIL = 'agent@plovin.invalid'
 
 /** Environment for the programs of agents, so that their commits can be told from those of people. */
@@ -28,7 +31,7 @@ export async function filesOfAgentsCommits(handle: CheckoutHandle, since: string
 export async function ownCommits(
   handle: CheckoutHandle,
   range: readonly string[],
-  { originalsIn, isDraft = () => false }: OwnOptions = {},
+  { originalsIn, isDraft = () => false, withUnnamed = false }: OwnOptions = {},
 ): Promise<OwnCommit[]> {
   const { commits, amended } = await readCommits(handle, range)
   const merges = await amendedMerges(handle, range, amended)
@@ -38,7 +41,10 @@ export async function ownCommits(
   const withoutCopies = ownOrDrafts
     .filter(({ sha }) => !copies.includes(sha))
     .map(({ sha, subject, isOurs }) => ({ sha, subject, ...(isOurs && { isDraft: true }) }))
-  return [...merges, ...withoutCopies]
+  const unnamed = withUnnamed
+    ? commits.filter(commit => commit.files?.length && !ownOrDrafts.includes(commit))
+    : []
+  return [...merges, ...withoutCopies, ...unnamed.map(({ sha, subject, files }) => ({ sha, subject, files }))]
 }
 
 /** Merges that somebody has amended. An approval leaves its merge checked out, so `git commit --amend` changes that. */
@@ -72,6 +78,8 @@ interface OwnOptions {
    * then.
    */
   isDraft?(commit: Commit): boolean
+  /** Adds the application's commits with files that people may have saved. */
+  withUnnamed?: boolean
 }
 
 export interface Commit extends OwnCommit {
@@ -95,7 +103,7 @@ interface ReadCommits {
 }
 
 async function readCommits(handle: CheckoutHandle, range: readonly string[]): Promise<ReadCommits> {
-  const trailers = ['Plovin-Project', 'Plovin-Stage', AMENDED_KEY].map(
+  const trailers = ['Plovin-Project', 'Plovin-Stage', UNNAMED_KEY, AMENDED_KEY].map(
     key => `%(trailers:key=${key},valueonly,separator=%x20)`,
   )
   const format = `--format=${['%H', '%s', '%ce', '%ae', '%at', '%ct', ...trailers].join('%x00')}`
@@ -108,7 +116,17 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
   const amended = new Set([...(await amendedHere(handle)), ...named])
 
   const commits = lines.map(
-    ([sha = '', subject = '', committer, author, written = '', committed, project = '', stage = '']) => ({
+    ([
+      sha = '',
+      subject = '',
+      committer,
+      author,
+      written = '',
+      committed,
+      project = '',
+      stage = '',
+      files = '',
+    ]) => ({
       sha,
       subject,
       isOurs: committer === AGENT_EMAIL || (!!project && written === committed && !amended.has(sha)),
@@ -117,6 +135,7 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
       stage: committer === AGENT_EMAIL ? 0 : Number.parseInt(stage, 10),
       writtenAt: Number(written),
       committedAt: Number(committed),
+      ...(files && { files: files.split(' ').map(decodeURI) }),
     }),
   )
   return { commits, amended }

@@ -17,9 +17,15 @@ import { commitTree, type TreeOptions } from '../stage-branches/commit-tree'
 import { oneLine } from '../stage-branches/names'
 import { scopeOf } from '../stage-branches/paths'
 import { pushBranch } from '../stage-branches/push-branch'
+import { takeBack } from '../stage-branches/take-back'
 import { concludeMerge } from './base-merge'
 import { phaseBranchOf, phaseMessage } from './names'
 import type { PhaseCommit, PhaseCommitMessage, PhaseTarget } from './records'
+
+interface PhaseCommitOptions extends Pick<TreeOptions, 'paths' | 'agreed'> {
+  /** Files to take out of the phase again, in place of committing any. In the folder they stay, as the user's own. */
+  takesBack?: readonly string[]
+}
 
 /**
  * Commits and pushes what agents have changed, or only what is below `paths`. `agreed` are files of the user that go along.
@@ -28,7 +34,7 @@ import type { PhaseCommit, PhaseCommitMessage, PhaseTarget } from './records'
 export const commitPhase = (
   target: PhaseTarget,
   wording: PhaseCommitMessage,
-  { env, ...tree }: { env?: Env } & Pick<TreeOptions, 'paths' | 'agreed'> = {},
+  { env, ...options }: { env?: Env } & PhaseCommitOptions = {},
 ): Promise<PhaseCommit> =>
   lockedGit(
     target.checkout,
@@ -38,7 +44,7 @@ export const commitPhase = (
         throw new GitError(`${branch} doesn’t exist in ${handle.display} anymore.`)
       }
       await goTo(handle, branch)
-      const sha = await commitWork(handle, target, phaseMessage(target, wording), tree)
+      const sha = await commitWork(handle, target, phaseMessage(target, wording), options)
       if (!sha && (await countUnpushed(handle, branch)) === 0) return { commit: null, pushError: null }
 
       const error = await pushBranch(handle, target, branch)
@@ -60,11 +66,12 @@ async function commitWork(
   handle: CheckoutHandle,
   target: PhaseTarget,
   text: string,
-  tree: Pick<TreeOptions, 'paths' | 'agreed'>,
+  { takesBack, ...tree }: PhaseCommitOptions,
 ): Promise<string | null> {
   const merge = await ownMerge(handle)
   if (merge) return concludeMerge(handle, merge, text)
   await mustBeIdle(handle)
+  if (takesBack) return takeBack(handle, text, takesBack, target.project.facts.branch)
   return commitTree(handle, text, { ...(await scopeOf(handle, target)), ...tree })
 }
 

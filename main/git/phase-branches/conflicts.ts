@@ -7,6 +7,7 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git } from '../commands/git'
 import { hasRef } from '../commands/has-ref'
+import { LOCK_FILE } from '../commands/lock-files'
 import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { tryMerge } from '../commands/try-merge'
@@ -15,10 +16,6 @@ import type { PhaseConflict, PhaseConflicts, PhaseTarget } from './records'
 
 /** In characters. */
 const LONGEST_REASON = 160
-
-/** Files that package managers write. */
-const LOCKFILE =
-  /(?:^|\/)(?:package-lock\.json|npm-shrinkwrap\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|Cargo\.lock|poetry\.lock|uv\.lock|Pipfile\.lock|Gemfile\.lock|composer\.lock|go\.sum|pubspec\.lock|Podfile\.lock|mix\.lock)$/
 
 /** Null: a branch is missing, or this git can't try merges. */
 export const phaseConflicts = (target: PhaseTarget): Promise<PhaseConflicts | null> =>
@@ -57,7 +54,7 @@ async function describeConflict(
   handle: CheckoutHandle,
   { path, tree, base, onlyInBase }: Conflict,
 ): Promise<PhaseConflict> {
-  if (LOCKFILE.test(path)) {
+  if (LOCK_FILE.test(path)) {
     return { path, hunks: null, reason: 'lockfile changed on both branches', lockfile: true }
   }
   const [merged, log] = await Promise.all([

@@ -11,6 +11,7 @@ import { RECORD_SUBJECT } from '../checkout/merged-tips'
 import { open } from '../checkout/open'
 import { lockedGit } from '../checkout/queue'
 import { tipsOf } from '../commands/branch-tips'
+import { differing } from '../commands/differing'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
@@ -47,6 +48,7 @@ export async function ownWork(
     handle,
     target,
     [local, remote].filter(tip => tip !== null),
+    { withUnnamed: true },
   )
 }
 
@@ -55,6 +57,7 @@ async function ownWorkUpTo(
   handle: CheckoutHandle,
   { project, stage }: StageTarget,
   tips: readonly string[],
+  { withUnnamed = false } = {},
 ): Promise<OwnCommit[]> {
   const [tip] = tips
   if (!tip) return []
@@ -70,6 +73,7 @@ async function ownWorkUpTo(
   const isDraft = isDraftOf({ ...project, stages: others })
   const onBranch = await ownCommits(handle, [...tips, '--not', ...merged, ...(start ? [start] : [])], {
     isDraft,
+    withUnnamed,
   })
   const hasBegunWithMore = start && !(approvedBase && (await isAncestor(handle, start, approvedBase)))
   const before = hasBegunWithMore
@@ -79,7 +83,23 @@ async function ownWorkUpTo(
         isDraft: commit => !commit.project || isDraft(commit),
       })
     : []
-  return [...onBranch, ...before]
+  return [...(await withoutTakenBack(handle, onBranch, start, tip)), ...before]
+}
+
+/** Leaves out files that are by now as they were when the branch began. */
+async function withoutTakenBack(
+  handle: CheckoutHandle,
+  commits: readonly OwnCommit[],
+  start: string | null | undefined,
+  tip: string,
+): Promise<readonly OwnCommit[]> {
+  if (!start || !commits.some(({ files }) => files)) return commits
+  const changed = new Set(await differing(handle, start, tip))
+  return commits.flatMap(commit => {
+    if (!commit.files) return commit
+    const files = commit.files.filter(path => changed.has(path))
+    return files.length ? { ...commit, files } : []
+  })
 }
 
 /**

@@ -2,13 +2,14 @@ import { join } from 'node:path'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { filesInFolder, filesOfTree, inOwnIndex } from '../checkout/own-index'
 import { withUsersIndex } from '../checkout/users-index'
-import { forgetCommitted, noteWritten, uncommittedChanges } from '../checkout/written'
+import { forgetCommitted, noteWritten, uncommittedChanges, unnamedAmong } from '../checkout/written'
 import { ensureNoRepositories, isUnwanted, SUBMODULE_MODE } from '../commands/add'
 import { commit, hooksOf } from '../commands/commit'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { literalPaths } from '../commands/pathspec'
 import { stageFiles } from '../commands/stage-files'
+import { UNNAMED_KEY } from '../commands/whose-commits'
 
 export interface TreeOptions {
   /** Commits only what is below these paths. Without them, everything that may be committed. */
@@ -40,7 +41,9 @@ export async function commitTree(
     path => isInScope(path) && !isLeftOut(path),
   )
   await ensureFetchable(handle, agreed)
-  return files.length ? commitFromFolder(handle, message, [...new Set(files)]) : null
+  const unnamed = unnamedAmong(handle, files).filter(path => !agreed.includes(path))
+  const text = [message, ...unnamed.map(path => `${UNNAMED_KEY}: ${encodeURI(path)}`)].join('\n')
+  return files.length ? commitFromFolder(handle, text, [...new Set(files)]) : null
 }
 
 /** Throws when one of these is a submodule with a commit that nobody else has: whoever gets the product couldn't fetch it. */

@@ -31,7 +31,7 @@ test('what changes while a command runs is the agent’s when it is named, or lo
   vi.setSystemTime(start + 10_000)
   const files = agentsFiles(folder)
   const suspectsOf = (...paths: string[]) => {
-    const suspectOf = files.suspects()
+    const suspectOf = files.suspects(paths)
     return Object.fromEntries(paths.map(path => [path, suspectOf(path)]))
   }
   files.feed(uses('Write', { file_path: join(folder, 'named.md') }))
@@ -59,6 +59,8 @@ test('what changes while a command runs is the agent’s when it is named, or lo
       'how.md',
       'package-lock.json',
       'made/README.md',
+      'made/icon.png',
+      'made/list.txt',
       'built.js',
       'deleted.js',
       'salaries.txt',
@@ -71,6 +73,8 @@ test('what changes while a command runs is the agent’s when it is named, or lo
     'how.md': 'agent',
     'package-lock.json': 'agent',
     'made/README.md': 'agent',
+    'made/icon.png': 'agent',
+    'made/list.txt': 'agent',
     'built.js': 'unnamed',
     'deleted.js': 'unnamed',
     'salaries.txt': 'unsure',

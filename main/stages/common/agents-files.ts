@@ -4,7 +4,7 @@ import { lstatSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fieldsOf, listOf, textOf } from '../../../common/json'
 import { type TurnEvent, withinCheckout } from '../../agents'
-import { keepReport, lookerAtUnnamed, type Suspect } from '../../git'
+import { isNamedIn, keepReport, lookerAtUnnamed, type Suspect } from '../../git'
 import { isLookingTool, onlyLooks } from './more-than-look'
 
 /** Tools that write the one file that they name. */
@@ -46,22 +46,23 @@ export function agentsFiles(checkout: string) {
         const { file_path: file, notebook_path: notebook, command, run_in_background } = fieldsOf(item.input)
         const path = WRITING_TOOLS.test(tool) ? (textOf(file) ?? textOf(notebook)) : null
         const namedFile = path && withinCheckout(path, checkout)
-        keepReport(checkout, namedFile)
         if (namedFile) {
+          keepReport(checkout, namedFile)
           namedFiles.add(namedFile)
           continue
         }
         const commandText = textOf(command) ?? ''
         if (onlyLooks(commandText)) continue
-        const goesOn = run_in_background === true || IN_BACKGROUND.test(commandText)
         const input = (JSON.stringify(item.input) ?? '').replaceAll('\\n', ' ')
+        keepReport(checkout, input)
+        const goesOn = run_in_background === true || IN_BACKGROUND.test(commandText)
         spans.push({ toolUse: goesOn ? null : textOf(item.id), from, to, input })
       }
     },
 
     /** To be called once the turn is over. Gives a function that tells who may have written a file which has changed meanwhile. */
-    suspects(): (path: string) => Suspect {
-      const lookAt = lookerAtUnnamed(checkout)
+    suspects(changed: readonly string[]): (path: string) => Suspect {
+      const lookAt = lookerAtUnnamed(checkout, changed)
       const movedNames = new Set([...namedFiles].filter(path => !fileAt(path)).map(path => basename(path)))
       return path => {
         if (namedFiles.has(path) || movedNames.has(basename(path))) return 'agent'
@@ -70,23 +71,14 @@ export function agentsFiles(checkout: string) {
         const times = file ? [file.mtimeMs, file.ctimeMs] : []
         // Files keep their times when their folder is moved, and of deleted ones nobody knows the time.
         if (Math.max(...times) < startedAt) {
-          const isNamed = spans.some(({ input }) => path.split('/').some(name => isIn(input, name)))
+          const isNamed = spans.some(({ input }) => path.split('/').some(name => isNamedIn(input, name)))
           if (isNamed) return 'agent'
           return file ? lookAt(path) : 'unnamed'
         }
         const inTime = spans.filter(({ from, to }) => times.some(time => from <= time && time <= to))
         if (!inTime.length) return 'user'
-        return inTime.some(({ input }) => isIn(input, basename(path))) ? 'agent' : lookAt(path)
+        return inTime.some(({ input }) => isNamedIn(input, path)) ? 'agent' : lookAt(path)
       }
     },
   }
-}
-
-/** Whether the name stands in the text as a word of its own: "notes.md" doesn't in "old-notes.md". */
-function isIn(text: string, name: string): boolean {
-  const isPartOfName = (character: string | undefined) => /[\w-]/.test(character ?? '')
-  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
-    if (!isPartOfName(text[at - 1]) && !isPartOfName(text[at + name.length])) return true
-  }
-  return false
 }

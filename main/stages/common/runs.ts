@@ -101,7 +101,8 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
   const reasons = [
     ...(holdReasons ?? []),
     ...(wasStopped ? [STOPPED_HALFWAY] : []),
-    ...ownWorkIn(record.ownCommits),
+    // Files that an agent doesn't name are most likely its own. Whoever approves is told of them, and no gate waits for that.
+    ...ownWorkIn(record.ownCommits.filter(({ files }) => !files)),
   ]
 
   // Nobody else names what is approved when the gate opens by itself, which the request below may bring about. The list of

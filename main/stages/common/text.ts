@@ -5,7 +5,7 @@ import { plural } from '../../../common/amounts'
 import type { Effort } from '../../../common/features'
 import { jsonIn } from '../../../common/json'
 import type { OwnCommit } from '../../../common/repositories'
-import { dashed, isObject } from '../../../common/texts'
+import { dashed, isObject, someOf } from '../../../common/texts'
 
 /** One line of at most so many characters. */
 export function oneLine(value: unknown, longest: number): string {
@@ -52,7 +52,17 @@ export const clock = (time = new Date()): string => time.toTimeString().slice(0,
  * A sentence about these commits for whoever is about to approve: the approval merges them as well. Without commits, an
  * empty list.
  */
-export function ownWorkIn([newest, ...others]: readonly OwnCommit[]): string[] {
+export function ownWorkIn(commits: readonly OwnCommit[]): string[] {
+  const files = commits.flatMap(commit => commit.files ?? [])
+  const unnamed = files.length
+    ? [
+        `${someOf(files)} changed while the agent ran a command, perhaps by somebody else: an approval merges that, too.`,
+      ]
+    : []
+  return [...madeByHand(commits.filter(commit => !commit.files)), ...unnamed]
+}
+
+function madeByHand([newest, ...others]: readonly OwnCommit[]): string[] {
   if (!newest) return []
   const more = others.length ? ` and ${plural(others.length, 'other commit')}` : ''
   const how = newest.isDraft ? 'merged' : 'committed'

@@ -245,7 +245,9 @@ export async function askAgent(
     // As long as the agent has only looked, nothing that changes in the folder is its doing.
     const writablePaths = writes && (() => (hasOnlyLooked ? null : writes))
     const guarded = await tree
-      .guard(purpose, takeTurn, writablePaths, () => (tellsFiles ? files.suspects() : () => 'agent'))
+      .guard(purpose, takeTurn, writablePaths, changed =>
+        tellsFiles ? files.suspects(changed) : () => 'agent',
+      )
       .catch((error: unknown) => {
         if (!answer) throw error
         return { stashed: null, failure: endedWith(failureOf(error)) }

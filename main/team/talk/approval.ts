@@ -122,7 +122,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     // never names an older version than the one that is approved.
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
-    ownWork: clip(ownWorkIn(ownCommits)[0]),
+    ownWork: ownWorkIn(ownCommits).map(clip).join(' '),
     uncommitted: `${unfinishedText(kind, project.id)} ${leftOutText(usersFiles)}`.trim(),
     objections: await objectionsAt(project.id, stage.number),
     stopsWork,

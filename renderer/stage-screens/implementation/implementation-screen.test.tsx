@@ -439,3 +439,19 @@ test('a phase isn’t merged as long as a ticked file of the user’s waits to b
   await dialog.getByRole('checkbox', { name: 'prices.js' }).click()
   await expect.element(dialog.getByText('Merge and approve')).toBeEnabled()
 })
+
+test('a file that changed while the agent ran a command is named, and can be left out', async () => {
+  const ownCommits = [{ sha: 'a'.repeat(40), subject: 'feat: alarm', files: ['built.js', 'page.js'] }]
+  shows({ ...review, approves: { ...review.approves!, ownCommits } })
+  answer({
+    'pipeline:stage06-refresh-checks': () => ok(review),
+    'pipeline:stage06-leave-out-files': () => ok(review),
+  })
+  await render(<App />)
+  await button(/^Approve phase/).click()
+  const dialog = page.getByRole('dialog')
+  await expect.element(dialog.getByText('2 files changed while the agent ran a command')).toBeVisible()
+  await expectAccessible()
+  await dialog.getByRole('button', { name: 'Leave out page.js' }).click()
+  expect(callsOf('pipeline:stage06-leave-out-files')).toEqual([[expect.any(String), ['page.js']]])
+})

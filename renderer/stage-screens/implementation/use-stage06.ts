@@ -31,6 +31,7 @@ export function useStage06(projectId: string) {
     fixPullRequest: () => submit(() => bridge().fixPullRequest(projectId)),
     /** Commits files that the user has changed, or goes on with the fixes that they belong to. */
     takeFiles: (paths: readonly string[]) => submit(() => bridge().takeFiles(projectId, paths)),
+    leaveOutFiles: (paths: readonly string[]) => submit(() => bridge().leaveOutFiles(projectId, paths)),
     send: (message: TaskMessageInput) =>
       submit(() => ask(() => bridge().send(projectId, message), 'Couldn’t send the message.')),
 

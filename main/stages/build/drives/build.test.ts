@@ -96,6 +96,42 @@ test('builds a phase, task by task, up to its review', async () => {
   expect(row.pr).toMatchObject({ draft: false, state: 'open' })
 })
 
+test('what somebody may have saved while a command ran is held back or named', async () => {
+  const t = await planned({ Cart: ['Basket'] }, { github: false })
+  const { record } = t
+  const saves = ['echo half > README.md', 'echo 100 > salaries.txt', 'echo 1 > built.js', 'echo 2 > page.js']
+  t.planTurn(/^Implement VASK task VASK-1 /m, [
+    { write: 'work.sh', content: saves.join('\nsleep 0.4\n') },
+    { run: 'sh work.sh' },
+    { say: 'COMMIT: feat: basket' },
+  ])
+  await t.build()
+  expect(record.error).toBe(null)
+
+  const branch = record.phases[0]!.branch!
+  const files = (revision: string) => t.remote.git('ls-tree', '--name-only', revision).split('\n')
+  expect(files(branch)).toEqual(expect.arrayContaining(['work.sh', 'built.js', 'page.js']))
+  expect(t.remote.at(branch, 'README.md')).not.toBe('half')
+  const users = must(await stage06.usersFiles(t.id)).map(({ path }) => path)
+  expect(users.toSorted()).toEqual(['README.md', 'salaries.txt'])
+
+  const named = () => store.approves(record)?.ownCommits?.flatMap(commit => commit.files ?? [])
+  expect(named()).toEqual(['built.js', 'page.js'])
+  must(await stage06.leaveOutFiles(t.id, ['page.js', 'README.md']))
+  expect(named()).toEqual(['built.js'])
+  expect(files(branch)).not.toContain('page.js')
+  expect(t.checkout.read('page.js')).toBe('2\n')
+
+  must(await stage06.approvePhase(t.id, { phase: 1 }, store.approves(record)?.mark))
+  expect(files('main')).toEqual(expect.arrayContaining(['built.js']))
+  expect(t.checkout.status().split('\n').toSorted()).toEqual([
+    ' M README.md',
+    '?? page.js',
+    '?? salaries.txt',
+  ])
+  expect(t.remote.git('log', '--all', '--format=%h', '--', 'salaries.txt')).toBe('')
+})
+
 test('a question waits for its answer, and the build goes on behind it', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
   const { record } = t

@@ -5,7 +5,7 @@ import type { Drive } from '../../common/drive'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { patchCost } from '../phases/service'
-import { log, ofPhase, updateWorking } from '../phases/store'
+import { log, ofPhase, store, updateWorking } from '../phases/store'
 import { ensurePullRequest, noteGitError, pushAll, updatePrBody } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
 import { onPhaseBranch } from '../turns/place'
@@ -31,5 +31,7 @@ export async function finishPhase(record: Stage06Memory, drive: Drive, row: Phas
   updatePrBody(record, row)
   await refreshReport(record, row).catch(() => null)
   log(record, run, { type: 'review', ...ofPhase(row) })
+  // Whoever approves the phase is told of all that an agent may not have written.
+  await store.seeOwnCommits(record, { fetches: false })
   patchCost(record, run)
 }

@@ -8,7 +8,7 @@ import { earlier } from './earlier'
 import { fixPullRequest, refreshChecks, rerunChecks } from './pull-request'
 import { send } from './send'
 import { skip } from './skip'
-import { takeFiles, usersFiles } from './users-files'
+import { leaveOutFiles, takeFiles, usersFiles } from './users-files'
 
 export const stage06 = {
   ...store.driver,
@@ -31,4 +31,5 @@ export const stage06 = {
   fixPullRequest,
   usersFiles,
   takeFiles,
+  leaveOutFiles,
 } satisfies StageDriver<'implementation'>

@@ -2,6 +2,7 @@
 // product: an agent may have built on one.
 
 import type { UsersFile } from '../../../../common/repositories'
+import { someOf } from '../../../../common/texts'
 import { getShellEnv } from '../../../core/process'
 import { fail, messageOf, ok, type Result } from '../../../core/result'
 import { commitPhase, hold, usersFiles as usersFilesIn } from '../../../git'
@@ -44,6 +45,45 @@ export const takeFiles = (projectId: string, paths: readonly string[]): StageAns
       planning: false,
     })
   })
+
+/** Takes files out of the phase under review that an agent's commit has taken along. They stay in the folder. */
+export const leaveOutFiles = (projectId: string, paths: readonly string[]): StageAnswer =>
+  store.use(projectId, async record => {
+    const refused = refusedNow(record, 'The coding agent is working on this stage.')
+    if (refused) return refused
+    const row = currentRow(record)
+    const files = record.ownCommits.flatMap(commit => commit.files ?? []).filter(path => paths.includes(path))
+    if (!row || !files.length) return no('The phase has none of these files.')
+    return exclusive(store, record, () => takeOutOfPhase(record, row, files), {
+      since: new Date().toISOString(),
+      activity: 'Leaving the files out…',
+      phase: row.api.number,
+      task: null,
+      planning: false,
+    })
+  })
+
+async function takeOutOfPhase(
+  record: Stage06Memory,
+  row: PhaseRow,
+  files: readonly string[],
+): Promise<Result<unknown>> {
+  const run = newestRun(record)
+  if (!run) return no('This stage has no run.')
+  const target = phaseTarget(record, row)
+  const env = await getShellEnv()
+  const subject = `chore(stage-${pad2(record.stage.number)}): leave out ${someOf(files)}`
+  try {
+    const result = await commitPhase(target, { subject, body: '', run }, { env, takesBack: files })
+    recordCommit(record, run, row, result)
+    // Its checks have seen an older commit.
+    if (result.commit) outdateReport(row)
+    await store.seeOwnCommits(record, { fetches: false })
+    return ok(null)
+  } catch (error) {
+    return fail('git_failed', messageOf(error))
+  }
+}
 
 async function addToPhase(record: Stage06Memory, row: PhaseRow, files: string[]): Promise<Result<unknown>> {
   const run = newestRun(record)

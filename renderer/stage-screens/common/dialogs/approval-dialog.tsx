@@ -6,11 +6,14 @@ import { ask, useApi, useDraft } from '../../../ui/data'
 import { Field, InlineAlert, Textarea } from '../../../ui/kit'
 import type { Shown, StageHandle } from '../frame/stage-view'
 import { OwnCommits } from '../git/own-commits'
+import { UnnamedFiles, type UnnamedFilesProps } from '../git/unnamed-files'
 import { ActionDialog, type ActionDialogProps } from './action-dialog'
 import styles from './dialogs.module.css'
 import { OpenComments } from './open-comments'
 
-interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServices'> {
+interface ApprovalDialogProps
+  extends Omit<ActionDialogProps, 'run' | 'needsServices'>,
+    Pick<UnnamedFilesProps, 'leaveOut'> {
   handle: Shown<Pick<StageHandle, 'state'>>
   /** Sends the approval. Answers why it was refused, or null. */
   approve: (note: string | null, mark: string) => Promise<Failure | null>
@@ -18,7 +21,14 @@ interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServ
   placeholder?: string
 }
 
-export function ApprovalDialog({ handle, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
+export function ApprovalDialog({
+  handle,
+  approve,
+  placeholder,
+  leaveOut,
+  children,
+  ...dialog
+}: ApprovalDialogProps) {
   const { projectId, stage, approves } = handle.state
   /** What was up for approval when the dialog opened. Only that is approved, since nobody sees what changes behind the dialog. */
   const [seenAtOpening] = useState(approves)
@@ -54,6 +64,7 @@ export function ApprovalDialog({ handle, approve, placeholder, children, ...dial
       )}
       {comments.data && <OpenComments comments={comments.data} />}
       <OwnCommits view={handle.state} />
+      <UnnamedFiles view={handle.state} leaveOut={leaveOut} />
       <Field label="Note (optional)">
         <Textarea
           autoFocus

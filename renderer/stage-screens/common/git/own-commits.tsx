@@ -5,7 +5,7 @@ import { InlineAlert } from '../../../ui/kit'
 import styles from './stage-branch.module.css'
 
 export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'approves'> }) {
-  const commits = approves?.ownCommits
+  const commits = approves?.ownCommits?.filter(({ files }) => !files)
   if (!commits?.length) return null
   // A draft is an unapproved stage’s work, which somebody has merged into this branch.
   const drafts = commits.filter(({ isDraft }) => isDraft)

@@ -69,6 +69,7 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
       disabled={isHeldUp || hasFilesToAdd}
       disabledReason={disabledReason()}
       approve={(note, mark) => handle.approvePhase({ phase: phase.number, note, continueNext }, mark)}
+      leaveOut={handle.leaveOutFiles}
       placeholder={isMerged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
       onClose={onClose}
     >
