@@ -23,6 +23,7 @@ import type { CheckOutcome, LineLevel, OutputLine, Verdict } from '../records'
 import { CANCELED, markCanceled } from '../rows'
 import { log, store, workOn } from '../store'
 import { contextOf, type Place, stepMs } from './context'
+import { withFullDisk } from './full-disk'
 import { keepFindings } from './keep-findings'
 import { type AddLine, withTerminal } from './terminal'
 
@@ -118,7 +119,10 @@ async function resultOf(
   const checked = await checkCode(targetOf(record), runDefinition, { env: drive.env, onlyReads })
   const { result, code, wrote, others } = checked
   if (others.length) add(`Changed meanwhile, and maybe not seen: ${someOf(others)}`, 'warn')
-  return { outcome: isLate ? withTimeLimit(result, row, stepMs(record), lines) : result, code, wrote }
+  const outcome = isLate
+    ? withTimeLimit(result, row, stepMs(record), lines)
+    : await withFullDisk(result, tree.path, lines)
+  return { outcome, code, wrote }
 }
 
 interface FinishedAttempt extends AttemptResult {
