@@ -66,7 +66,7 @@ export const enterPhase = (
       const offline = await fetch(handle)
       const tips = await tipsOf(handle, branch)
       const { base, start, warning: baseWarning } = await prepareBase(handle, target)
-      if (isNew) await ensureHasMerged(handle, { base, start }, earlierPhases, offline)
+      if (isNew) await ensureHasMerged(handle, { base, start, offline, baseWarning }, earlierPhases)
       const missingWork = isNew
         ? await findMissingWork(handle, target, base, earlierPhases.flatMap(unpublishedWorkOf))
         : null
@@ -113,15 +113,21 @@ async function stashOutdatedWork(
   return entry && `Kept in git stash: what was begun on this computer (“${entry}”).`
 }
 
+interface Preparation extends Pick<Beginning, 'base' | 'start'> {
+  /** Why nothing could be fetched. Null: it went well. */
+  offline: string | null
+  /** Why the base branch isn't level with the remote's, and what the user can do. Null: nothing was in its way. */
+  baseWarning: string | null
+}
+
 /**
  * Throws when the base branch here lacks an earlier phase that was merged on the remote: an agent would build it a
  * second time.
  */
 async function ensureHasMerged(
   handle: CheckoutHandle,
-  { base, start }: Pick<Beginning, 'base' | 'start'>,
+  { base, start, offline, baseWarning }: Preparation,
   phases: readonly MergedPhase[],
-  offline: string | null,
 ): Promise<void> {
   for (const { commit } of phases) {
     if (await isAncestor(handle, commit, start)) continue
@@ -129,7 +135,7 @@ async function ensureHasMerged(
     if (offline) throw new GitError(`${lacks}, and the remote can’t be reached: ${offline}`)
     // When the remote lacks the commit as well, somebody has reverted the phase, or merged it as another commit.
     if (await isAncestor(handle, commit, remoteRef(base))) {
-      throw new GitError(`${lacks}. Bring it level with origin/${base}, then retry.`)
+      throw new GitError(baseWarning ?? `${lacks}. Bring it level with origin/${base}, then retry.`)
     }
   }
 }

@@ -108,6 +108,27 @@ test('a phase of the next iteration keeps what an earlier one of its name has br
   expect([shop.remote.at('main', 'first.ts'), shop.at('main', 'first.ts')]).toEqual(['built', 'mine'])
 })
 
+test('a phase of the next iteration goes on from an earlier one of its number, whose pull request has left no mark', async () => {
+  const shop = gitProject()
+  const phase = { ...phaseOf(shop), phase: { number: 2, name: 'Auth & billing', isNew: true } }
+  const build = async (text: string) => {
+    await enterPhase(phase)
+    shop.make('sign in.ts', text)
+    await commitPhase(phase, { subject: 'feat: sign in' })
+  }
+  await build('first\n')
+  const website = shop.colleague()
+  website.git('merge', '--quiet', '--no-ff', '--message', 'Merge pull request #1', `origin/${BRANCH}`)
+  website.git('push', '--quiet')
+  await settleMergedPhase(phase)
+  // An earlier stage of the next iteration.
+  shop.approve(5, [shop.git('rev-parse', 'main')])
+
+  await build('second\n')
+  await mergePhaseLocally(phase)
+  expect(shop.remote.at('main', 'sign in.ts')).toBe('second')
+})
+
 test('the newest commit of a phase is none that somebody has merged from the base branch', async () => {
   const shop = gitProject()
   const phase = phaseOf(shop)
@@ -533,6 +554,32 @@ test('a phase doesn’t begin without what earlier ones were merged with elsewhe
   shop.git('branch', '--force', 'main', before)
   expect(await enterPhase(phase)).toMatchObject({ branch: BRANCH, warning: null })
   expect(shop.read('first.ts')).toBe('first\n')
+})
+
+test('a phase that can’t begin because two approvals conflict says what to merge', async () => {
+  const shop = gitProject()
+  const target = phaseOf(shop)
+  const away = join(shop.folder, 'away.git')
+  renameSync(shop.remote.path, away)
+  await enterPhase(target)
+  shop.make('first.ts', 'ours\n')
+  await commitPhase(target, { subject: 'feat: ours' })
+  // It is merged, and waits for its push.
+  await mergePhaseLocally(target).catch(() => {})
+  renameSync(away, shop.remote.path)
+  // With this, the user's own branch lacks what waits.
+  shop.git('commit', '--quiet', '--amend', '--message', 'Mine')
+  const colleague = shop.colleague()
+  colleague.commit('first.ts', 'theirs\n')
+  colleague.git('push', '--quiet')
+
+  const earlierPhases = [{ number: 1, name: 'Basics', commit: colleague.git('rev-parse', 'HEAD') }]
+  const next = { ...target, phase: { number: 3, name: 'Search', isNew: true, earlierPhases } }
+  await expect(enterPhase(next)).rejects.toThrow('Merge plovin/base/main into main in ~/Plovin/shop')
+  shop.git('merge', '--quiet', '--no-edit', 'plovin/base/main')
+  await expect(enterPhase(next)).rejects.toThrow('Merge origin/main into main in ~/Plovin/shop')
+  shop.git('merge', '--quiet', '--no-edit', '--strategy-option=ours', 'origin/main')
+  expect(await enterPhase(next)).toMatchObject({ warning: null })
 })
 
 test('what was approved on another computer, and never pushed, isn’t gone without in silence', async () => {

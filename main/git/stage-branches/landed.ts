@@ -10,6 +10,7 @@ import { leftOutIn } from '../commands/keep-commits'
 import { sha } from '../commands/sha'
 import { MARKS_AGENT, ownCommits } from '../commands/whose-commits'
 import type { PhaseTarget } from '../phase-branches/records'
+import { approved } from './approved'
 import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
@@ -64,8 +65,9 @@ export async function firstOwnCommit(
   commit: string,
   approvedTips: readonly string[] = [],
 ): Promise<string | null> {
+  const merged = ['--ignore-missing', '--not', ...approvedTips, ...approvedWithOthers(owner)]
   // What had a conflict, and was merged by somebody themselves then, counts as approved as they have merged it.
-  const merged = ['--ignore-missing', '--not', ...approvedTips, '--glob=refs/plovin/conflict/*']
+  merged.push('--glob=refs/plovin/conflict/*')
   // An earlier round's work may be in the branch's history, and nothing of it in its files.
   merged.push(...(await leftOutIn(handle, commit)))
   const commits = await markedCommits(handle, owner, commit, ...merged)
@@ -74,6 +76,15 @@ export async function firstOwnCommit(
   // A fix that was copied to the base branch comes to the stage's branch from there. Copies are made in the agents' name.
   return own.findLast(({ committer }) => committer !== MARKS_AGENT.GIT_COMMITTER_EMAIL)?.sha ?? null
 }
+
+/**
+ * The commits that approvals of other stages have named: all below them is approved. An earlier iteration's phases are there
+ * with the same numbers, and pull requests that have merged them leave no mark.
+ */
+const approvedWithOthers = ({ project, stage }: MarkOwner): string[] =>
+  project.stages
+    .filter(other => other.number !== stage.number && approved(other))
+    .flatMap(({ gate }) => gate.commits ?? [])
 
 /**
  * Like `landed`, for a branch on the remote. When it has nothing but people's own commits, they are never "replaced":

@@ -203,8 +203,8 @@ export async function resolveConflict(sentence: string, person: Person, { world 
   const before = await linesNow()
   await mergeBoth(git, person, other)
   const after = await linesNow()
-  // They may have taken the same work off their main before.
-  world.takeOff([...before].filter(line => !after.has(line)))
+  // Somebody may have tried the same work out on main, and taken it off again. Git then takes it off here, too.
+  world.giveUp([...before].filter(line => !after.has(line)))
   // Their own commits on main come along with it: they were told to merge it.
   for (const line of other === 'main' ? after : []) world.approved.add(line)
   return `${other} into ${branch}`
