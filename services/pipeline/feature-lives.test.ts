@@ -404,24 +404,39 @@ test('what people have settled in the backlog stays so until its feature changes
   expect(await backlog()).toEqual(['Pay done', 'Chat scheduled'])
 })
 
-test('what a phase takes out of the product isn’t live any more', async () => {
-  const { builder } = await testProject()
-  const t = await product(builder)
-  await t.choose({ pay: 'Pay: At the door', chat: 'Chat: With staff' })
-  await t.buildAnew()
-  await t.choose({ pay: 'Pay: At the door', chat: '(Chat: With staff)' })
-  await t.beginPlan()
-  await t.finishPlan()
-  const [built] = (await builder('GET', `${t.path}/phases`)).data
-  const removal = { number: 2, name: 'Less', features: ['Chat (change)'], takesOut: ['Chat'] }
-  await builder('PUT', `${t.path}/phases`, { phases: [built, removal] })
-  await t.begin('build')
-  await t.finishBuild()
-  await t.release()
-  await builder('POST', `${t.path}/iterations`)
-  const { inputs } = (await builder('GET', `/runs/${await t.begin('features')}`)).data
-  expect(inputs).toMatchObject({ shipped: [{ id: 'pay' }], built: [] })
-})
+test.each(['', ', also under the name that it had before'])(
+  'what a phase takes out of the product isn’t live any more%s',
+  async renamed => {
+    const { builder } = await testProject()
+    const t = await product(builder)
+    const plan = async (added: object[]) => {
+      await t.beginPlan()
+      const [, { lastRunId }] = (await builder('GET', `${t.path}/stages`)).data
+      await builder('PATCH', `/runs/${lastRunId}`, { status: 'needs_review' })
+      await builder('POST', `${t.path}/stages/2/approve`, {})
+      const [built] = (await builder('GET', `${t.path}/phases`)).data
+      await builder('PUT', `${t.path}/phases`, { phases: [built, ...added] })
+      return built.features as string[]
+    }
+    const pay = 'Pay: At the door'
+    await t.choose({ pay, chat: 'Chat: With staff' })
+    await t.buildAnew()
+    if (renamed) {
+      await t.choose({ pay, chat: 'Talk: With staff' })
+      expect(await plan([])).toEqual(['Pay', 'Talk'])
+    }
+    await t.choose({ pay, chat: `(${renamed ? 'Talk' : 'Chat'}: With staff)` })
+    // The plan calls it as the phase does that has built it.
+    const removal = { number: 2, name: 'Less', features: ['Chat (change)'], takesOut: ['Chat'] }
+    expect(await plan([removal])).toEqual(['Pay', 'Chat'])
+    await t.begin('build')
+    await t.finishBuild()
+    await t.release()
+    await builder('POST', `${t.path}/iterations`)
+    const { inputs } = (await builder('GET', `/runs/${await t.begin('features')}`)).data
+    expect(inputs).toMatchObject({ shipped: [{ id: 'pay' }], built: [] })
+  },
+)
 
 test.each([
   ['plan', ['features', 'implementation', 'deploy_production']],

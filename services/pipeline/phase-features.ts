@@ -11,7 +11,7 @@ interface PhaseEffect {
   ids: Record<string, string>
   /** The features that are in the product once the phase is merged, as they were planned. */
   brings: ListedFeature[]
-  /** The names of those that aren't any more. */
+  /** The ids of those that aren't any more. */
   takesOut: string[]
 }
 
@@ -21,10 +21,31 @@ export const NO_EFFECT = JSON.stringify(NOTHING)
 
 export const effectIn = ({ effect }: Pick<Row<'phases'>, 'effect'>): PhaseEffect => JSON.parse(effect)
 
-/** `features` are those that the plan is for. What an older plan of the phase has begun with (`begun`) stays as it was. */
+/** What the names in a plan stand for. */
+export interface PlanNames {
+  /** The features that the plan is for. */
+  features: readonly ListedFeature[]
+  /** The ids of those that earlier phases have, by the names that `namedFeatures` gives them. */
+  begunIds: ReadonlyMap<string, string>
+}
+
+export const begunIdsOf = (
+  phases: readonly Row<'phases'>[],
+  { chosen }: Pick<FeatureLists, 'chosen'>,
+): PlanNames['begunIds'] =>
+  new Map(
+    phases.flatMap(phase =>
+      Object.entries(effectIn(phase).ids).map(([name, id]) => [nameNow(chosen, id) ?? name, id] as const),
+    ),
+  )
+
+const nameNow = (list: readonly ListedFeature[], id: string | undefined) =>
+  list.find(feature => feature.id === id)?.name
+
+/** What an older plan of the phase has begun with (`begun`) stays as it was. */
 export function effectOf(
   phase: { features: string[]; changes: string[]; takesOut: string[] },
-  features: readonly ListedFeature[],
+  { features, begunIds }: PlanNames,
   begun: PhaseEffect = NOTHING,
 ): PhaseEffect {
   const called = (names: string[]) => features.filter(({ name }) => names.includes(name))
@@ -32,7 +53,7 @@ export function effectOf(
   return {
     ids: { ...begun.ids, ...ids },
     brings: withNewer(called([...phase.features, ...phase.changes]), begun.brings),
-    takesOut: phase.takesOut,
+    takesOut: phase.takesOut.flatMap(name => begunIds.get(name) ?? []),
   }
 }
 
@@ -40,7 +61,7 @@ export function effectOf(
 export function finishPhase(tx: Tx, phase: Row<'phases'>): Promise<void> {
   const { brings, takesOut } = effectIn(phase)
   return changeLists(tx, { id: phase.project_id, iteration: phase.iteration }, ({ built }) => ({
-    built: withNewer(built, brings).filter(({ name }) => !takesOut.includes(name)),
+    built: withNewer(built, brings).filter(({ id }) => !takesOut.includes(id)),
   }))
 }
 
@@ -50,8 +71,7 @@ export function namedFeatures(
   { chosen, planned }: Pick<FeatureLists, 'chosen' | 'planned'>,
 ): Pick<Phase, 'features' | 'formerNames'> {
   const { ids } = effectIn(phase)
-  const nameIn = (list: readonly ListedFeature[], name: string) =>
-    list.find(({ id }) => id === ids[name])?.name ?? name
+  const nameIn = (list: readonly ListedFeature[], name: string) => nameNow(list, ids[name]) ?? name
   const names: string[] = JSON.parse(phase.features)
   const renamed = names
     .map(name => [nameIn(chosen, name), nameIn(planned, name)] as const)

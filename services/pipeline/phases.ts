@@ -2,7 +2,7 @@
 // fixes, for what later stages have found.
 
 import { z } from 'zod'
-import type { ListedFeature, Phase } from '../../main/session/records'
+import type { Phase } from '../../main/session/records'
 import { taskRecord } from '../delivery/fix-tasks'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
@@ -11,7 +11,7 @@ import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { notFound } from '../http/refusal'
 import type { Db, Tx } from '../storage/records'
 import { finishBuild, finishPlan, runningLists } from './feature-lists'
-import { effectIn, effectOf, finishPhase, namedFeatures } from './phase-features'
+import { begunIdsOf, effectIn, effectOf, finishPhase, namedFeatures, type PlanNames } from './phase-features'
 import type { Row } from './rows'
 import { changeStages, type ProjectState } from './rules/project-state'
 import { asDriver, inProject, projectFor, saveProject } from './store'
@@ -63,12 +63,12 @@ export function phaseRoutes(app: App, house: House): void {
 
   app.post('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
-    return changePlan(c, (tx, project, features) => addPhases(tx, project, phases, features))
+    return changePlan(c, (tx, project, names) => addPhases(tx, project, phases, names))
   })
 
   app.put('/projects/:id/phases', allowed('canApproveDocuments'), async c => {
     const { phases } = await readBody(c, Plan)
-    return changePlan(c, (tx, project, features) => replacePhases(tx, project, phases, features))
+    return changePlan(c, (tx, project, names) => replacePhases(tx, project, phases, names))
   })
 
   app.patch('/phases/:id', allowed('canApproveDocuments'), async c => {
@@ -151,14 +151,17 @@ export function phaseRoutes(app: App, house: House): void {
     return answer(c, taskRecord(row))
   })
 
-  /** `change` gets the features that the plan is for, and answers the ids of phases. The request is answered with those phases. */
+  /** `change` gets what the names in the plan stand for, and answers the ids of phases. The request is answered with those phases. */
   async function changePlan(
     c: Request,
-    change: (tx: Tx, project: ProjectState, features: ListedFeature[]) => Promise<string[]>,
+    change: (tx: Tx, project: ProjectState, names: PlanNames) => Promise<string[]>,
   ) {
     const caller = c.get('caller')
     const phases = await inProject(house, caller, c.req.param('id') ?? '', async (tx, project) => {
-      const ids = await change(tx, project, await finishPlan(tx, project, caller.drive))
+      const features = await finishPlan(tx, project, caller.drive)
+      const begunPhases = await buildPhases(tx, project).execute()
+      const begunIds = begunIdsOf(begunPhases, await runningLists(tx, project))
+      const ids = await change(tx, project, { features, begunIds })
       await keepFixesLast(tx, project)
       const plan = await buildPhases(tx, project).execute()
       const isBuilt = plan.length > 0 && plan.every(({ status }) => status === 'merged')
@@ -236,7 +239,7 @@ async function replacePhases(
   tx: Tx,
   project: ProjectState,
   phases: PlannedPhase[],
-  features: ListedFeature[],
+  names: PlanNames,
 ): Promise<string[]> {
   const oldPhases = await buildPhases(tx, project).execute()
   const phasesWithTasks = await tx
@@ -274,14 +277,14 @@ async function replacePhases(
       const oldEffect = hasTasks(old) ? effectIn(old) : undefined
       const change = {
         ...plannedFields(phase),
-        effect: JSON.stringify(effectOf(phase, features, oldEffect)),
+        effect: JSON.stringify(effectOf(phase, names, oldEffect)),
         // The same phase keeps its name, because its branch was named after it.
         ...(!isSame && { name: phase.name }),
       }
       await tx.updateTable('phases').set(change).where('id', '=', old.id).execute()
     }
   }
-  return [...keptPhases.map(({ id }) => id), ...(await addPhases(tx, project, added, features))]
+  return [...keptPhases.map(({ id }) => id), ...(await addPhases(tx, project, added, names))]
 }
 
 /** A phase with another name or with other features is still the same. With both it is another one. */
@@ -299,7 +302,7 @@ const plannedFields = ({ features, weeks, exitCriteria, risks }: PlannedPhase) =
 })
 
 /** Answers the ids of the new phases. */
-async function addPhases(tx: Tx, project: ProjectState, phases: PlannedPhase[], features: ListedFeature[]) {
+async function addPhases(tx: Tx, project: ProjectState, phases: PlannedPhase[], names: PlanNames) {
   const ids: string[] = []
   for (const phase of phases) {
     const { number, name } = phase
@@ -315,7 +318,7 @@ async function addPhases(tx: Tx, project: ProjectState, phases: PlannedPhase[], 
         name,
         kind: null,
         status: 'pending',
-        effect: JSON.stringify(effectOf(phase, features)),
+        effect: JSON.stringify(effectOf(phase, names)),
         ...plannedFields(phase),
       })
       .execute()
