@@ -1,5 +1,5 @@
 /** Tools as the main process finds them, for the tests of their screens. */
-import type { ConnectorStatus } from '../../common/connections'
+import type { ConnectorStatus, DockerEngine, DockerFacts } from '../../common/connections'
 import type { IntegrationRecord } from '../../main/integrations/records'
 import type { InstallerOffer, ToolStatus } from '../../main/integrations/tool-adapter'
 
@@ -83,3 +83,44 @@ export const recordOf = (toolId: string, more: Partial<IntegrationRecord> = {}):
   ],
   ...more,
 })
+
+export const ENGINE: DockerEngine = {
+  cli: { path: '/usr/bin/docker', version: '27.1.0' },
+  context: 'default',
+  running: true,
+  product: null,
+  version: '27.1.0',
+  platform: 'linux/arm64',
+  buildx: '0.16.1',
+  compose: '2.29.1',
+  error: null,
+}
+
+/** Docker on this computer, with or without a host elsewhere. */
+export function dockerOf(
+  engine: DockerEngine,
+  { installed = true, ...more }: Partial<DockerFacts> & { installed?: boolean } = {},
+) {
+  const docker: DockerFacts = { engine, remote: null, program: null, sshKeys: [], sshAgent: true, ...more }
+  const app = {
+    name: 'Docker',
+    installed,
+    version: engine.version,
+    path: null,
+    running: engine.running,
+    account: null,
+    document: null,
+    downloadUrl: 'https://docker.example/desktop',
+  }
+  const { running: authorized, error } = engine
+  return serviceOf({
+    toolId: 'docker',
+    kind: 'docker',
+    authorized,
+    error,
+    app,
+    server: null,
+    tools: [],
+    docker,
+  })
+}

@@ -9,6 +9,7 @@ import { numbered, stagesUsing } from '../projects/pipeline/stages/rules'
 import { toolsOf } from '../projects/pipeline/stages/tool-statuses'
 import { useApi, useProject } from '../ui/data'
 import { pad2 } from '../ui/format'
+import { useDiscardGuard } from '../ui/frame/discard-guard'
 import { Page } from '../ui/frame/page'
 import { Button, EmptyState, InlineAlert, keepInView, Loading, PageHeader, SegmentedControl } from '../ui/kit'
 import { useSelectedProject, useWorkspace } from '../ui/session'
@@ -27,6 +28,7 @@ import { ConnectToolMenu } from './connect-tool-menu'
 import { useConnectionTests } from './connection-tests'
 import { IntegrationDrawer } from './drawer/integration-drawer'
 import styles from './integrations-screen.module.css'
+import { UnsavedFormsContext, useUnsavedForms } from './setup/pieces'
 import { IntegrationsTable } from './table/integrations-table'
 
 type Filter = 'all' | 'connected' | 'attention'
@@ -58,12 +60,21 @@ export function IntegrationsScreen() {
 
   const [filter, setFilter] = useState<Filter>('all')
   const [selectedId, setSelectedId] = useState<string | null>(null)
-  useLinkedTool(isLoaded, toolId => {
-    setFilter('all')
-    setSelectedId(toolId)
-  })
   const { shows } = FILTERS.find(({ value }) => value === filter)!
   const openRow = isLoaded && rows.find(row => row.toolId === selectedId)
+
+  const unsavedForms = useUnsavedForms()
+  const { dialog, guard } = useDiscardGuard({
+    hasChanges: unsavedForms.hasUnsaved,
+    name: openRow ? openRow.name : '',
+  })
+  const select = (toolId: string | null) => {
+    if (toolId !== selectedId) guard(() => setSelectedId(toolId))
+  }
+  useLinkedTool(isLoaded, toolId => {
+    setFilter('all')
+    select(toolId)
+  })
 
   return (
     <Page
@@ -74,20 +85,24 @@ export function IntegrationsScreen() {
           <Button icon={Activity} loading={tests.testingAll} disabled={!isLoaded} onClick={tests.testAll}>
             Test all connections
           </Button>
-          <ConnectToolMenu rows={isLoaded ? rows : null} isPrimary={!openRow} onPick={setSelectedId} />
+          <ConnectToolMenu rows={isLoaded ? rows : null} isPrimary={!openRow} onPick={select} />
         </>
       }
       aside={
         openRow ? (
-          <IntegrationDrawer
-            key={openRow.toolId}
-            row={openRow}
-            onChanged={reloadEverywhere}
-            onClose={() => {
-              setSelectedId(null)
-              tableRowOf(openRow.toolId)?.querySelector('button')?.focus()
-            }}
-          />
+          <UnsavedFormsContext value={unsavedForms.change}>
+            <IntegrationDrawer
+              key={openRow.toolId}
+              row={openRow}
+              onChanged={reloadEverywhere}
+              onClose={() =>
+                guard(() => {
+                  setSelectedId(null)
+                  tableRowOf(openRow.toolId)?.querySelector('button')?.focus()
+                })
+              }
+            />
+          </UnsavedFormsContext>
         ) : null
       }
     >
@@ -126,11 +141,12 @@ export function IntegrationsScreen() {
           groups={groupRows(rows, shows)}
           selected={selectedId}
           testing={tests.testing}
-          onSelect={toolId => setSelectedId(selectedId === toolId ? null : toolId)}
+          onSelect={toolId => select(selectedId === toolId ? null : toolId)}
           onTest={tests.testOne}
           empty={filter === 'connected' ? 'No tools are connected yet.' : 'Nothing needs attention.'}
         />
       )}
+      {dialog}
     </Page>
   )
 }

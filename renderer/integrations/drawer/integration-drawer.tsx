@@ -20,7 +20,7 @@ import { CliSetup } from '../setup/cli/cli-setup'
 import { isReady } from '../setup/cli/words'
 import { McpSetup } from '../setup/mcp/mcp-setup'
 import { isUsable } from '../setup/mcp/words'
-import { UnsavedFormsContext, useMayNotConnect, useUnsavedForms } from '../setup/pieces'
+import { useMayNotConnect } from '../setup/pieces'
 import { expiryOf } from '../setup/sonarqube/expiry'
 import { Checks, Configuration, RecentCalls } from './activity'
 import { DisconnectDialog } from './disconnect-dialog'
@@ -47,7 +47,6 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   const mcp = useMcpTool({ toolId, enabled: setup === 'mcp', onChanged })
   const tool = setup === 'mcp' ? mcp : local
   const session = useTerminal(toolId)
-  const unsavedForms = useUnsavedForms()
 
   const isProgramReady = setup === 'cli' && local.status !== null && isReady(local.status)
   const isServiceReady = setup !== 'cli' && mcp.status !== null && isUsable(mcp.status)
@@ -96,7 +95,6 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
       icon={toolIconComponent(toolId)}
       tone={status === 'connected' ? 'neutral' : STATUS_META[status].tone}
       onClose={onClose}
-      unsaved={unsavedForms.hasUnsaved}
       ref={takeFocus}
       tabIndex={-1}
       className={styles.drawer}
@@ -111,9 +109,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
       )}
       {setup === 'cli' && <CliSetup {...panel} tool={local} />}
       {setup === 'mcp' && (
-        <UnsavedFormsContext value={unsavedForms.change}>
-          <McpSetup {...panel} integrationStatus={status} rotateSignal={rotateSignal} tool={mcp} />
-        </UnsavedFormsContext>
+        <McpSetup {...panel} integrationStatus={status} rotateSignal={rotateSignal} tool={mcp} />
       )}
       {!setup && (
         <InlineAlert tone="info">

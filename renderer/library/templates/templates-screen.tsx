@@ -7,10 +7,10 @@ import { useMemberName } from '../../projects/pipeline/stages/members'
 import { useToolStatuses } from '../../projects/pipeline/stages/tool-statuses'
 import type { TemplateDraft } from '../../projects/template-model'
 import { NEEDS_CONNECTION, useConnectivity, useStable } from '../../ui/data'
+import { useDiscardGuard } from '../../ui/frame/discard-guard'
 import { Button, EmptyState, InlineAlert, Loading, MenuButton, MenuItem, Topbar } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
 import { type Notice, useEditing } from './data/editing'
-import { useDiscardGuard } from './data/guard'
 import {
   copyOf,
   emptyDraft,

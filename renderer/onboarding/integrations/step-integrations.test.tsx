@@ -6,7 +6,7 @@ import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf } from '../../for-tests/fake-bridge'
 import { me } from '../../for-tests/people'
 import { ok, refused } from '../../for-tests/project-screen'
-import { programOf, recordOf, serviceOf } from '../../integrations/for-tests'
+import { dockerOf, ENGINE, programOf, recordOf, serviceOf } from '../../integrations/for-tests'
 import { BUILT_IN_STANDARD } from '../../projects/template-model'
 import { openWelcome } from '../for-tests'
 
@@ -77,6 +77,30 @@ test('a test that fails opens the tool, which closes again and is looked at anew
   expect(callsOf('integrations:local-status').filter(([toolId]) => toolId === 'vask').length).toBeGreaterThan(
     1,
   )
+})
+
+test('a press beside a tool’s panel asks before what was typed there is lost', async () => {
+  await open({
+    'integrations:mcp-status': () => ok(dockerOf(ENGINE)),
+    'integrations:test-connection': () => tested({ ok: false, message: 'No server.' }),
+  })
+  await row('Docker').getByRole('button').first().click()
+  const drawer = page.getByRole('dialog', { name: 'Docker' })
+  await drawer.getByRole('button', { name: 'Add a remote host' }).click()
+  const host = drawer.getByLabelText('Host', { exact: true })
+  await host.fill('203.0.113.10')
+
+  const pressBeside = () =>
+    document
+      .elementFromPoint(20, 400)!
+      .dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }))
+  const question = page.getByRole('alertdialog')
+  pressBeside()
+  await question.getByRole('button', { name: 'Keep editing' }).click()
+  await expect.element(host).toHaveValue('203.0.113.10')
+  pressBeside()
+  await question.getByRole('button', { name: 'Discard changes' }).click()
+  await expect.element(drawer).not.toBeInTheDocument()
 })
 
 test('GitHub that can’t be asked holds nothing up', async () => {

@@ -2,6 +2,8 @@
 import { useRef } from 'react'
 import type { IntegrationRow } from '../../integrations/catalog'
 import { IntegrationDrawer } from '../../integrations/drawer/integration-drawer'
+import { UnsavedFormsContext, useUnsavedForms } from '../../integrations/setup/pieces'
+import { useDiscardQuestion } from '../../ui/frame/discard-guard'
 import { cx, noDragRegion, useLayer, wrapFocus } from '../../ui/kit'
 import styles from './integrations.module.css'
 
@@ -14,9 +16,12 @@ interface ToolDrawerProps {
 
 export function ToolDrawer({ row, onClose, onChanged }: ToolDrawerProps) {
   const panel = useRef<HTMLDivElement>(null)
+  const unsavedForms = useUnsavedForms()
+  const { dialog, guard } = useDiscardQuestion({ hasChanges: unsavedForms.hasUnsaved, name: row.name })
+  const close = () => guard(onClose)
   useLayer(event => {
     if (event.key === 'Tab') wrapFocus(event, panel.current!)
-    // The setup panel itself closes with Escape, once it has asked about what isn't saved. No other key gets to what lies under it.
+    // The setup panel itself closes with Escape. No other key gets to what lies under it.
     return event.key !== 'Escape'
   })
   return (
@@ -26,12 +31,15 @@ export function ToolDrawer({ row, onClose, onChanged }: ToolDrawerProps) {
       onMouseDown={event => {
         if (event.target !== event.currentTarget) return
         event.preventDefault()
-        onClose()
+        close()
       }}
     >
       <div ref={panel} role="dialog" aria-modal="true" aria-label={row.name} className={styles.drawer}>
-        <IntegrationDrawer key={row.toolId} row={row} onClose={onClose} onChanged={onChanged} />
+        <UnsavedFormsContext value={unsavedForms.change}>
+          <IntegrationDrawer key={row.toolId} row={row} onClose={close} onChanged={onChanged} />
+        </UnsavedFormsContext>
       </div>
+      {dialog}
     </div>
   )
 }

@@ -2,24 +2,13 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../ui/kit/tokens.css'
-import type { DockerEngine, DockerFacts } from '../../../../common/connections'
+import type { ConnectorStatus, DockerEngine } from '../../../../common/connections'
+import type { Result } from '../../../../main/core/result'
 import { expectAccessible } from '../../../for-tests/accessibility'
 import { answer, callsOf } from '../../../for-tests/fake-bridge'
 import { ok, openProjectScreen, refused } from '../../../for-tests/project-screen'
 import { App } from '../../../ui/app/app'
-import { serviceOf } from '../../for-tests'
-
-const ENGINE: DockerEngine = {
-  cli: { path: '/usr/bin/docker', version: '27.1.0' },
-  context: 'default',
-  running: true,
-  product: null,
-  version: '27.1.0',
-  platform: 'linux/arm64',
-  buildx: '0.16.1',
-  compose: '2.29.1',
-  error: null,
-}
+import { dockerOf, ENGINE } from '../../for-tests'
 
 const OFF: DockerEngine = {
   ...ENGINE,
@@ -31,28 +20,7 @@ const OFF: DockerEngine = {
 
 const NONE: DockerEngine = { ...OFF, cli: null, context: null, error: null }
 
-function statusOf(
-  engine: DockerEngine,
-  { installed = true, ...more }: Partial<DockerFacts> & { installed?: boolean } = {},
-) {
-  const docker: DockerFacts = { engine, remote: null, program: null, sshKeys: [], sshAgent: true, ...more }
-  const app = {
-    name: 'Docker',
-    installed,
-    version: engine.version,
-    path: null,
-    running: engine.running,
-    account: null,
-    document: null,
-    downloadUrl: 'https://docker.example/desktop',
-  }
-  const { running: authorized, error } = engine
-  return ok(
-    serviceOf({ toolId: 'docker', kind: 'docker', authorized, error, app, server: null, tools: [], docker }),
-  )
-}
-
-async function open(status: ReturnType<typeof statusOf>) {
+async function open(status: Result<ConnectorStatus>) {
   await openProjectScreen('/integrations?tool=docker', {
     'integrations:list': () => ok([]),
     'integrations:list-checks': () => ok([]),
@@ -67,20 +35,20 @@ const drawer = page.getByRole('region', { name: 'Docker', exact: true })
 const button = (name: string) => drawer.getByRole('button', { name, exact: true })
 
 test('Docker is installed, started and connected, in this order', async () => {
-  await open(statusOf(NONE, { installed: false }))
+  await open(ok(dockerOf(NONE, { installed: false })))
   const download = drawer.getByRole('link', { name: 'Download Docker Desktop' })
   await expect.element(download).toHaveAttribute('href', 'https://docker.example/desktop')
 
-  answer({ 'integrations:mcp-status': () => statusOf(NONE) })
+  answer({ 'integrations:mcp-status': () => ok(dockerOf(NONE)) })
   await button('Check again').click()
   await expect.element(drawer.getByText(/^Docker Desktop adds the docker CLI/)).toBeVisible()
-  answer({ 'integrations:mcp-status': () => statusOf(OFF) })
+  answer({ 'integrations:mcp-status': () => ok(dockerOf(OFF)) })
   await button('Check again').click()
   await expect.element(drawer.getByText('Docker isn’t running (context default).')).toBeVisible()
   await button('Start Docker').click()
   await expect.element(page.getByText('Couldn’t start Docker Desktop.')).toBeVisible()
 
-  answer({ 'integrations:mcp-status': () => statusOf(ENGINE) })
+  answer({ 'integrations:mcp-status': () => ok(dockerOf(ENGINE)) })
   await button('Check again').click()
   await expect.element(drawer.getByText('Engine 27.1.0 · linux/arm64 · context default')).toBeVisible()
   await expect.element(drawer.getByText('Buildx 0.16.1 · Compose 2.29.1')).toBeVisible()
@@ -89,7 +57,7 @@ test('Docker is installed, started and connected, in this order', async () => {
 })
 
 test('the form of a remote host opens at once; what only the MCP server may do is asked where it is installed', async () => {
-  await open(statusOf(ENGINE))
+  await open(ok(dockerOf(ENGINE)))
   await button('Add a remote host').click()
   await expect.element(drawer.getByLabelText('Host', { exact: true })).toHaveFocus()
   // Without a key file, the agent that runs is the way in.
@@ -97,7 +65,7 @@ test('the form of a remote host opens at once; what only the MCP server may do i
   const lifecycle = drawer.getByLabelText('Allow start, stop and restart')
   await expect.element(lifecycle).not.toBeInTheDocument()
   answer({
-    'integrations:mcp-status': () => statusOf(ENGINE, { program: { path: '~/bin/server', error: null } }),
+    'integrations:mcp-status': () => ok(dockerOf(ENGINE, { program: { path: '~/bin/server', error: null } })),
     'integrations:mcp-configure': () => refused('Canceled.', 'canceled'),
   })
   await button('Check again').click()
@@ -109,16 +77,24 @@ test('the form of a remote host opens at once; what only the MCP server may do i
   await expect.poll(() => callsOf('integrations:mcp-configure')).toEqual([['docker', { remote }]])
 })
 
-test('what was typed for a host isn’t lost to Escape without a question', async () => {
-  await open(statusOf(ENGINE))
+test('what was typed for a host isn’t lost without a question', async () => {
+  await open(ok(dockerOf(ENGINE)))
   await button('Add a remote host').click()
   const host = drawer.getByLabelText('Host', { exact: true })
   await host.fill('203.0.113.10')
-  await userEvent.keyboard('{Escape}')
   const question = page.getByRole('alertdialog')
-  await question.getByRole('button', { name: 'Keep editing' }).click()
-  await expect.element(host).toHaveValue('203.0.113.10')
-  await userEvent.keyboard('{Escape}')
+  const slack = page.getByRole('row', { name: /^Slack/ }).getByRole('button', { name: /^Slack/ })
+  for (const leave of [
+    () => userEvent.keyboard('{Escape}'),
+    () => slack.click(),
+    () => page.getByRole('link', { name: 'Templates' }).click(),
+  ]) {
+    await leave()
+    await question.getByRole('button', { name: 'Keep editing' }).click()
+    await expect.element(host).toHaveValue('203.0.113.10')
+  }
+  await slack.click()
   await question.getByRole('button', { name: 'Discard changes' }).click()
   await expect.element(drawer).not.toBeInTheDocument()
+  await expect.element(page.getByRole('region', { name: 'Slack' }).first()).toBeVisible()
 })

@@ -1,10 +1,10 @@
-/** How the panel around the setup's forms learns that something typed there isn't saved, so that it asks before it closes. */
+/** How whoever opens a tool's panel learns that something typed there isn't saved, and asks before it is lost. */
 import { createContext, useCallback, useContext, useEffect, useState } from 'react'
 
 /** Is called with 1 by each form that gets something to save, and with -1 once it is saved or given up. */
 export const UnsavedFormsContext = createContext<(change: 1 | -1) => void>(() => {})
 
-/** For the panel: whether it has such a form, and what the forms are to call. */
+/** For whoever opens the panel: whether it has such a form, and what the forms are to call. */
 export function useUnsavedForms() {
   const [count, setCount] = useState(0)
   const change = useCallback((by: 1 | -1) => setCount(last => last + by), [])

@@ -1,10 +1,9 @@
 /** The surfaces that hold a screen's content: panels of rows, cards beside them, sections of settings, a side panel. */
 import { X } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useId, useState } from 'react'
+import { type ComponentProps, type ReactNode, useId } from 'react'
 import { Button } from '../controls/button'
 import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
-import { DiscardQuestion } from '../layers/dialog'
 import { useLayer } from '../layers/stack'
 import styles from './panels.module.css'
 
@@ -52,8 +51,6 @@ interface DrawerProps extends Omit<ComponentProps<'section'>, 'title'> {
   icon?: KitIcon
   tone?: 'neutral' | 'accent' | 'success' | 'warning' | 'danger'
   onClose?: () => void
-  /** It has what would be lost: the user is asked before it closes. */
-  unsaved?: boolean
   actions?: ReactNode
   footer?: ReactNode
 }
@@ -65,7 +62,6 @@ export function Drawer({
   icon,
   tone = 'neutral',
   onClose,
-  unsaved = false,
   actions,
   footer,
   className,
@@ -73,12 +69,10 @@ export function Drawer({
   ...rest
 }: DrawerProps) {
   const titleId = useId()
-  const [isAskingToDiscard, setAskingToDiscard] = useState(false)
-  const close = () => (unsaved ? setAskingToDiscard(true) : onClose?.())
   useLayer(event => {
     if (event.key !== 'Escape' || !onClose) return false
     event.preventDefault()
-    close()
+    onClose()
     return true
   })
   return (
@@ -96,13 +90,10 @@ export function Drawer({
           {subtitle && <p className={styles.drawerSubtitle}>{subtitle}</p>}
         </div>
         {actions}
-        {onClose && <Button variant="ghost" size="sm" icon={X} aria-label="Close" onClick={close} />}
+        {onClose && <Button variant="ghost" size="sm" icon={X} aria-label="Close" onClick={onClose} />}
       </header>
       <div className={styles.drawerBody}>{children}</div>
       {footer && <footer className={styles.drawerFooter}>{footer}</footer>}
-      {isAskingToDiscard && onClose && (
-        <DiscardQuestion onKeep={() => setAskingToDiscard(false)} onDiscard={onClose} />
-      )}
     </section>
   )
 }

@@ -188,8 +188,7 @@ function focusFirst(panel: HTMLElement) {
   ;(first ?? panel).focus()
 }
 
-/** Asked before anything closes that has what isn’t saved. */
-export const DiscardQuestion = ({ onKeep, onDiscard }: { onKeep: () => void; onDiscard: () => void }) => (
+const DiscardQuestion = ({ onKeep, onDiscard }: { onKeep: () => void; onDiscard: () => void }) => (
   <Dialog
     role="alertdialog"
     size="sm"
