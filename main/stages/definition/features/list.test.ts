@@ -231,7 +231,25 @@ describe('the features in scope', () => {
         ['mail', null, null],
       ],
     ],
+    [
+      'a plain list',
+      '# Our product\n\nFor harbours.\n\n- Check-in\n  - With a code\n* [x] **Mail** — Tells guests.\n3. Door app: opens doors\n',
+      [
+        ['check-in', null, null],
+        ['mail', 'Tells guests.', null],
+        ['door-app', 'opens doors', null],
+      ],
+    ],
+    [
+      'lists under headings',
+      '# Features\n## Must\n- Check-in\n## Should\n- Mail\n## Backlog\n- Door app\n',
+      [
+        ['check-in', null, null],
+        ['mail', null, null],
+      ],
+    ],
     ['nothing', '# Notes\n', []],
+    ['other lists', '# Shop\n## Goals\n- Sell more\n## Backlog\n- Mail\n', []],
   ])('%s', (_, text, features) => expect(read(text)).toEqual(features))
 
   test('do the same wherever they stand and however they matter', () => {

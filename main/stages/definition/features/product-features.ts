@@ -12,12 +12,15 @@ const SCOPE_ROW = /^\|\s*\d+\s*\|(.*)\|\s*$/
 
 /**
  * The features in scope, in the order of the document. They are read from its section "Features", or else from its
- * table.
+ * table. Somebody's own document may have neither, and only list them.
  */
 export function parseProductFeatures(text: string): ProductFeature[] {
   const lines = text.split('\n')
-  const features = withIds(featuresInBlocks(lines))
-  return features.length ? features : withIds(featuresInTable(lines))
+  for (const read of [featuresInBlocks, featuresInTable, featuresInList]) {
+    const features = withIds(read(lines))
+    if (features.length) return features
+  }
+  return []
 }
 
 /** Gives each feature an id. Of several with the same name, only the first counts. */
@@ -86,6 +89,35 @@ const featuresInBlocks = (lines: readonly string[]): FoundFeature[] =>
     }
     return feature
   })
+
+const HEADING = /^(#+)\s+(.*\S)/
+/** "- Login", "2. Login", "- [x] Login". Indented points only say more of the one above them. */
+const POINT = /^(?:[-*+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?(.*\S)/
+/** "**Login** — by email", "Login: by email" */
+const NAME_AND_DESCRIPTION = /^(?:\*\*(.+?):?\*\*:?|(.+?)(?=\s[—–-]\s|:\s|$))(?:\s*[—–:-]\s+)?(.*)$/
+/** Headings of what isn't in scope. */
+const NOT_IN_SCOPE = /^(?:backlog|shipped|later|out of scope)\b/i
+
+/** The points below the heading "Features". A document with no other heading than its title is a list as a whole. */
+function featuresInList(lines: readonly string[]): FoundFeature[] {
+  const headings = lines.flatMap((line, at) => {
+    const [, marks = '', title = ''] = HEADING.exec(line) ?? []
+    return marks ? { at, level: marks.length, title } : []
+  })
+  const start = headings.find(({ title }) => /^features$/i.test(title)) ?? null
+  if (!start && headings.length > 1) return []
+
+  const end = headings.find(
+    ({ at, level, title }) => start && at > start.at && (level <= start.level || NOT_IN_SCOPE.test(title)),
+  )
+  return lines.slice(start ? start.at + 1 : 0, end?.at).flatMap(line => {
+    const point = POINT.exec(line)?.[1]
+    const [, bold, plainName, description] = (point && NAME_AND_DESCRIPTION.exec(point)) || []
+    const name = bold ?? plainName
+    if (!name) return []
+    return { name, description: oneLine(description ?? '', LONGEST_DESCRIPTION) || null, priority: null }
+  })
+}
 
 const featuresInTable = (lines: readonly string[]): FoundFeature[] =>
   lines.flatMap(line => {

@@ -207,6 +207,16 @@ test.each<[string, number | null]>([
   expect(must(await listStageRuns(t.id, 2)).map(({ status }) => status)).toEqual(['done'])
 })
 
+test('the list follows a document that only lists its features', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES)])
+  const { product } = await done(t, stage02.generate(t.id, INPUTS))
+  const theirs = { producedByRunId: null, content: '# Ours\n\n- Refunds\n- Mail\n', note: null }
+  must(await createArtifactVersion(product!.id, theirs))
+  await approve(t)
+  expect(shown(must(await approve(t)))).toBe('(ticket-sales) refunds mail')
+})
+
 test('a stopped rework leaves the list as it was seen, and nothing of it behind its approval', async () => {
   const t = await testFeatures()
   t.planTurn(MARK, [writes(FEATURES)])
