@@ -121,20 +121,23 @@ async function product(
         return code.features[id] ? `${name} (change)` : name
       })
       const kept = phases.filter(({ status }: { status: string }) => status === 'merged')
-      const changes = added.flatMap(name => (name.endsWith(' (change)') ? name.replace(' (change)', '') : []))
+      const works = added.filter(name => name.endsWith(' (change)'))
+      const changes = Object.fromEntries(works.map(name => [name, name.replace(' (change)', '')]))
       const next = { number: kept.length + 1, name: `Phase ${kept.length + 1}`, features: added, changes }
       await builder('PUT', `${path}/phases`, { phases: added.length ? [...kept, next] : kept })
     },
-    async mergePhases() {
+    /** `skipped` are names of features, or of changes, whose tasks people have skipped. */
+    async mergePhases(skipped: string[] = []) {
       const { data: phases } = await builder('GET', `${path}/phases`)
       for (const { id, status } of phases) {
-        if (status !== 'merged') await builder('POST', `${path}/phases/${id}/approve`)
+        if (status !== 'merged') await builder('POST', `${path}/phases/${id}/approve`, { skipped })
       }
+      const isBuilt = ([, text]: [string, string]) => !skipped.includes(text.split(': ')[0]!)
       // What the plan doesn't name any more stays in the product.
-      Object.assign(code.features, plan.features)
+      Object.assign(code.features, Object.fromEntries(Object.entries(plan.features).filter(isBuilt)))
     },
-    async finishBuild() {
-      await t.mergePhases()
+    async finishBuild(skipped: string[] = []) {
+      await t.mergePhases(skipped)
       await finish('build')
     },
     async release() {
@@ -239,6 +242,25 @@ test.each(['before it is built', 'before its release'])(
     await t.mustBeTold()
   },
 )
+
+test('what people have skipped isn’t built, and is asked for again', async () => {
+  const t = await product((await testProject()).builder)
+  const build = async (skipped: string[]) => {
+    await t.beginPlan()
+    await t.finishPlan()
+    await t.begin('build')
+    await t.finishBuild(skipped)
+    await t.release()
+  }
+  await t.choose({ pay: 'Pay: At the door', chat: 'Chat: With staff', maps: 'Maps: Of halls' })
+  await build(['Chat'])
+  expect(t.code.live).toEqual({ pay: 'Pay: At the door', maps: 'Maps: Of halls' })
+  // The next plan has it again, beside a change that is skipped.
+  await t.choose({ pay: 'Pay: ONLINE by card', chat: 'Chat: With staff', maps: 'Maps: Of halls' })
+  await build(['Pay', 'Pay (change)'])
+  expect(t.code.live).toEqual({ pay: 'Pay: At the door', chat: 'Chat: With staff', maps: 'Maps: Of halls' })
+  await t.mustBeTold()
+})
 
 test('a phase is built once it is merged, also when the rest of the build never comes', async () => {
   const { builder } = await testProject()
@@ -427,7 +449,12 @@ test.each(['', ', also under the name that it had before'])(
     }
     await t.choose({ pay, chat: `(${renamed ? 'Talk' : 'Chat'}: With staff)` })
     // The plan calls it as the phase does that has built it.
-    const removal = { number: 2, name: 'Less', features: ['Chat (change)'], takesOut: ['Chat'] }
+    const removal = {
+      number: 2,
+      name: 'Less',
+      features: ['Chat (change)'],
+      takesOut: { 'Chat (change)': 'Chat' },
+    }
     expect(await plan([removal])).toEqual(['Pay', 'Chat'])
     await t.begin('build')
     await t.finishBuild()

@@ -3,7 +3,7 @@
 
 import type { ListedFeature, Phase } from '../../main/session/records'
 import type { Tx } from '../storage/records'
-import { changeLists, type FeatureLists, withNewer } from './feature-lists'
+import { changeLists, type FeatureLists, runningLists, withNewer } from './feature-lists'
 import type { Row } from './rows'
 
 interface PhaseEffect {
@@ -13,13 +13,18 @@ interface PhaseEffect {
   brings: ListedFeature[]
   /** The ids of those that aren't any more. */
   takesOut: string[]
+  /** The ids of built features, by the names of the work in this phase that changes them or takes them out. */
+  changed: Record<string, string>
 }
 
-const NOTHING: PhaseEffect = { ids: {}, brings: [], takesOut: [] }
+const NOTHING: PhaseEffect = { ids: {}, brings: [], takesOut: [], changed: {} }
 
 export const NO_EFFECT = JSON.stringify(NOTHING)
 
-export const effectIn = ({ effect }: Pick<Row<'phases'>, 'effect'>): PhaseEffect => JSON.parse(effect)
+export const effectIn = ({ effect }: Pick<Row<'phases'>, 'effect'>): PhaseEffect => ({
+  ...NOTHING,
+  ...JSON.parse(effect),
+})
 
 /** What the names in a plan stand for. */
 export interface PlanNames {
@@ -44,24 +49,52 @@ const nameNow = (list: readonly ListedFeature[], id: string | undefined) =>
 
 /** What an older plan of the phase has begun with (`begun`) stays as it was. */
 export function effectOf(
-  phase: { features: string[]; changes: string[]; takesOut: string[] },
+  phase: { features: string[]; changes: Record<string, string>; takesOut: Record<string, string> },
   { features, begunIds }: PlanNames,
   begun: PhaseEffect = NOTHING,
 ): PhaseEffect {
   const called = (names: string[]) => features.filter(({ name }) => names.includes(name))
   const ids = Object.fromEntries(called(phase.features).map(({ id, name }) => [name, id]))
+  const idOf = (name: string) => called([name])[0]?.id ?? begunIds.get(name)
+  const changed = Object.entries({ ...phase.changes, ...phase.takesOut }).flatMap(([work, name]) => {
+    const id = idOf(name)
+    return id === undefined ? [] : [[work, id] as const]
+  })
   return {
     ids: { ...begun.ids, ...ids },
-    brings: withNewer(called([...phase.features, ...phase.changes]), begun.brings),
-    takesOut: phase.takesOut.flatMap(name => begunIds.get(name) ?? []),
+    brings: withNewer(called([...phase.features, ...Object.values(phase.changes)]), begun.brings),
+    takesOut: Object.values(phase.takesOut).flatMap(name => begunIds.get(name) ?? []),
+    changed: { ...begun.changed, ...Object.fromEntries(changed) },
   }
 }
 
-/** The phase is merged: what it was planned for is in the code. */
-export function finishPhase(tx: Tx, phase: Row<'phases'>): Promise<void> {
-  const { brings, takesOut } = effectIn(phase)
-  return changeLists(tx, { id: phase.project_id, iteration: phase.iteration }, ({ built }) => ({
-    built: withNewer(built, brings).filter(({ id }) => !takesOut.includes(id)),
+/**
+ * The phase is merged: what it was planned for is in the code. `skipped` are names of its features, or of work on them, of which
+ * people have skipped every task. These are still to be planned.
+ */
+export async function finishPhase(
+  tx: Tx,
+  phase: Row<'phases'>,
+  skipped: readonly string[] = [],
+): Promise<void> {
+  const effect = effectIn(phase)
+  const names: string[] = JSON.parse(phase.features)
+  const project = { id: phase.project_id, iteration: phase.iteration }
+  const { chosen } = await runningLists(tx, project)
+  const isSkipped = (name: string) =>
+    skipped.includes(name) || skipped.includes(nameNow(chosen, effect.ids[name]) ?? name)
+  const skippedNames = names.filter(isSkipped)
+  const skippedIds = skippedNames.map(name => effect.ids[name] ?? effect.changed[name])
+  const isDone = ({ id }: Pick<ListedFeature, 'id'>) => !skippedIds.includes(id)
+
+  if (skippedNames.length) {
+    const features = JSON.stringify(names.filter(name => !isSkipped(name)))
+    await tx.updateTable('phases').set({ features }).where('id', '=', phase.id).execute()
+  }
+  const takesOut = effect.takesOut.filter(id => isDone({ id }))
+  await changeLists(tx, project, ({ planned, built }) => ({
+    planned: planned.filter(isDone),
+    built: withNewer(built, effect.brings.filter(isDone)).filter(({ id }) => !takesOut.includes(id)),
   }))
 }
 

@@ -22,9 +22,9 @@ const PhaseFields = z.object({
   name: z.string(),
   weeks: z.number().nullish(),
   features: Texts.default([]),
-  /** The names of features that earlier phases have built, and this one changes or takes out of the product. */
-  changes: Texts.default([]),
-  takesOut: Texts.default([]),
+  /** The names of features that earlier phases have built, and this one changes or takes out, by the names of that work. */
+  changes: z.record(z.string(), z.string()).default({}),
+  takesOut: z.record(z.string(), z.string()).default({}),
   exitCriteria: Texts.default([]),
   risks: Texts.default([]),
 })
@@ -37,6 +37,7 @@ const PhaseChange = z.object({
   exitCriteria: Texts.optional(),
   risks: Texts.optional(),
 })
+const PhaseApproval = z.object({ skipped: Texts.default([]) })
 const TaskStatus = z.enum(['pending', 'in_progress', 'blocked', 'failed', 'done', 'canceled'])
 const NewTask = z.object({
   externalId: z.string().nullish(),
@@ -85,7 +86,8 @@ export function phaseRoutes(app: App, house: House): void {
   // of its tasks are still on their way.
   app.post('/projects/:id/phases/:phase/approve', allowed('canApproveDocuments'), async c => {
     await projectFor(db, c.get('caller'), c.req.param('id'))
-    return changePhase(c, c.req.param('phase'), { status: 'merged' })
+    const { skipped } = await readBody(c, PhaseApproval)
+    return changePhase(c, c.req.param('phase'), { status: 'merged' }, skipped)
   })
 
   app.post('/phases/:id/tasks', allowed('canApproveDocuments'), async c => {
@@ -172,7 +174,12 @@ export function phaseRoutes(app: App, house: House): void {
     return answer(c, phases, 201)
   }
 
-  async function changePhase(c: Request, id: string, change: Partial<Row<'phases'>>) {
+  async function changePhase(
+    c: Request,
+    id: string,
+    change: Partial<Row<'phases'>>,
+    skipped: readonly string[] = [],
+  ) {
     const caller = c.get('caller')
     const { project_id } = await phaseFor(db, caller, id)
     const phase = await inProject(house, caller, project_id, async (tx, project) => {
@@ -184,7 +191,7 @@ export function phaseRoutes(app: App, house: House): void {
         .where('id', '=', id)
         .execute()
       if (change.status === 'merged' && before.status !== 'merged' && before.kind === null) {
-        await finishPhase(tx, before)
+        await finishPhase(tx, before, skipped)
         await finishBuild(tx, project)
       }
       await saveProject(tx, house, project, project)

@@ -5,10 +5,10 @@ import { call, idempotent, path } from './client'
 
 export interface PlannedPhase
   extends Pick<Phase, 'number' | 'name' | 'weeks' | 'features' | 'exitCriteria' | 'risks'> {
-  /** The names of features that earlier phases have built, and this one changes. */
-  changes?: string[]
-  /** The names of those that it takes out of the product. */
-  takesOut?: string[]
+  /** The names of features that earlier phases have built, and this one changes, by the names of that work. */
+  changes?: Record<string, string>
+  /** Those that it takes out of the product. */
+  takesOut?: Record<string, string>
 }
 
 export const listPhases = (projectId: string) => call<Phase[]>('GET', path`/projects/${projectId}/phases`)
@@ -26,8 +26,9 @@ export const replacePhases = (projectId: string, body: { phases: PlannedPhase[] 
 export const updatePhase = (id: string, change: Partial<PlannedPhase & Pick<Phase, 'status'>>) =>
   call<Phase>('PATCH', path`/phases/${id}`, change)
 
-export const approvePhase = (projectId: string, id: string) =>
-  call<Phase>('POST', path`/projects/${projectId}/phases/${id}/approve`, undefined, idempotent())
+/** `skipped` are the names of its features of which every task was skipped. */
+export const approvePhase = (projectId: string, id: string, skipped: readonly string[] = []) =>
+  call<Phase>('POST', path`/projects/${projectId}/phases/${id}/approve`, { skipped }, idempotent())
 
 /**
  * The key keeps a phase from getting a task twice, when the first answer was lost and the request is sent again. A task

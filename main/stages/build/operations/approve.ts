@@ -164,7 +164,7 @@ async function recordMerge(
   row: PhaseRow,
   merged: Merged & Pick<ApprovalEvent, 'note'>,
 ): Promise<Result<unknown>> {
-  const approved = await approveInService(record.project.id, row.api.id)
+  const approved = await approveInService(record.project.id, row.api.id, skippedFeatures(row))
   if (!approved.ok) return approved
   row.api = approved.data
   log(record, run, { type: 'merged', ...merged, ...ofPhase(row) })
@@ -175,6 +175,14 @@ async function recordMerge(
     for (const task of row.tasks) syncTask(record, task, { pullRequest: { number, url, state: 'merged' } })
   }
   return approved
+}
+
+/** The names of the phase's features that nobody has built, since the user has skipped all of their tasks. */
+function skippedFeatures({ features, tasks }: PhaseRow): string[] {
+  return features.flatMap(({ id, name }) => {
+    const itsTasks = tasks.filter(({ feature }) => feature === id)
+    return itsTasks.length && itsTasks.every(({ status }) => status === 'canceled') ? name : []
+  })
 }
 
 // ── Merges that were cut off before their record ─────────────────────────────────────────────────────────────────

@@ -133,6 +133,11 @@ test('a blocked task is answered, tried again or left out', async () => {
   await store.delivered(t.record)
   expect(must(await listPhases(id))[0]?.tasks[0]?.status).toBe('canceled')
   expect(await refusal(stage06.skip(id, 1, '1'))).toBe('That task is already closed.')
+
+  // Nobody has built the basket, so the phase doesn't have it any more once it is merged.
+  const mark = store.approves(t.record)?.mark ?? ''
+  await t.after(stage06.approvePhase(id, { phase: 1, continueNext: false }, mark))
+  expect(must(await listPhases(id))).toMatchObject([{ status: 'merged', features: ['Coupons'] }])
 })
 
 test('a computer without an agent takes up nothing, and leaves the question open', async () => {

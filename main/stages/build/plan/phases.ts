@@ -57,10 +57,14 @@ async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Sen
       risks,
     }),
   )
-  /** The names of built features that work of the phase is about. */
+  /** The names of built features that work of the phase is about, by the names of that work. */
   const changedBy = (phase: PlannedPhase, { isDropped }: { isDropped: boolean }) =>
-    features.flatMap(({ name, changes }) =>
-      changes && changes.dropped === isDropped && phase.features.includes(name) ? changes.name : [],
+    Object.fromEntries(
+      features.flatMap(({ name, changes }) =>
+        changes && changes.dropped === isDropped && phase.features.includes(name)
+          ? [[name, changes.name] as const]
+          : [],
+      ),
     )
   const sentPhases = phases.map(phase => ({
     ...phase,
