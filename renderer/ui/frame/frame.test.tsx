@@ -141,6 +141,23 @@ describe('the frame', () => {
     })
     await expect.element(page.getByText('Couldn’t install 1.5.0')).toBeVisible()
     expect(page.getByRole('progressbar').elements()).toEqual([])
+    await button('Later').click()
+
+    // It is told also when the server has nothing to offer any more.
+    const message = '1.5.0 didn’t start on this computer, so 1.4.0 is back.'
+    const apply = {
+      status: 'failed',
+      version: '1.5.0',
+      error: { ...error, message, at: '2026-03-06' },
+    } as const
+    const { check } = update
+    push('updates:changed', { ...update, available: null, apply, check: { ...check, status: 'checking' } })
+    await new Promise(resolve => setTimeout(resolve, 50))
+    expect(page.getByRole('dialog').elements()).toEqual([])
+    push('updates:changed', { ...update, available: null, apply, check: { ...check, status: 'up-to-date' } })
+    await expect.element(page.getByText(message)).toBeVisible()
+    await page.getByRole('dialog').getByRole('button', { name: 'Close' }).last().click()
+    await expect.element(page.getByText(message)).not.toBeInTheDocument()
     push('updates:changed', { ...update, enabled: false })
   })
 

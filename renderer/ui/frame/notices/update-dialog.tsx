@@ -14,15 +14,34 @@ export function UpdateNotice() {
   const [toldFailure, setToldFailure] = useState<string | null>(null)
   // Whoever began an install and finds the old version again is told why, once, without opening the dialog.
   const hasNewFailure = failedAt && failedAt !== toldFailure
-  if (!state.available || !(open || hasNewFailure)) return null
+  const close = () => {
+    setToldFailure(failedAt)
+    hide()
+  }
+  if (state.available) return (open || hasNewFailure) && <UpdateDialog state={state} onClose={close} />
+  // The server may offer another version in a moment: then that dialog tells of the failure as well.
+  const isStillAsking = state.check.status === 'idle' || state.check.status === 'checking'
+  return hasNewFailure && !isStillAsking && <FailedUpdate state={state} onClose={close} />
+}
+
+/** Nothing can be tried again: the server can’t be reached, or has taken the version back that has failed. */
+function FailedUpdate({ state: { apply }, onClose }: { state: UpdateSnapshot; onClose: () => void }) {
+  if (apply.status !== 'failed') return null
   return (
-    <UpdateDialog
-      state={state}
-      onClose={() => {
-        setToldFailure(failedAt)
-        hide()
-      }}
-    />
+    <Dialog
+      size="sm"
+      icon={Download}
+      iconTone="danger"
+      title={`Couldn’t install ${apply.version}`}
+      onClose={onClose}
+      footer={
+        <Button variant="primary" onClick={onClose}>
+          Close
+        </Button>
+      }
+    >
+      <p className={styles.copy}>{apply.error.message}</p>
+    </Dialog>
   )
 }
 
