@@ -210,7 +210,22 @@ async function changedColumns(
     await outdateValidation(tx, house, caller, row)
     await markLaterRolledBack(tx, caller, row, finished_at)
   }
+  if (change.result === 'failed' && row.result === 'succeeded') await takeOffline(tx, row)
   return { result: change.result, finished_at, ...(change.called && { called: change.called }) }
+}
+
+/** The first release has given its address back to the site that stood there before: nothing of the product is live any more. */
+async function takeOffline(tx: Tx, row: DeploymentRow): Promise<void> {
+  if (row.environment !== 'production') return
+  const otherVersions = await tx
+    .selectFrom('deployments')
+    .select('id')
+    .where('project_id', '=', row.project_id)
+    .where('environment', '=', 'production')
+    .where('result', '=', 'succeeded')
+    .where('image_tag', '<>', row.image_tag ?? '')
+    .execute()
+  if (!otherVersions.length) await takeBackFeatures(tx, row, { live_features: '{}' })
 }
 
 /**

@@ -340,6 +340,18 @@ test.each(['', ' that was deployed once more'])(
   },
 )
 
+test('once the first release has given its address back, nothing is live', async () => {
+  const home = await testProject()
+  const t = await product(home.builder)
+  await t.choose({ pay: 'Pay: At the door' })
+  const release = await releasesOf(home, t).deploy('v1')
+  await t.buildAnew()
+  // So an application says it: there is no earlier release to go back to.
+  await home.builder('PATCH', `/deployments/${release}`, { result: 'failed' })
+  t.code.live = {}
+  await t.mustBeTold()
+})
+
 test('a rollback also knows what a release has that came while somebody built the next version, so that nobody could approve it', async () => {
   const home = await testProject()
   const t = await product(home.builder)
