@@ -33,8 +33,12 @@ export async function ownCommits(
   range: readonly string[],
   { originalsIn, isDraft = () => false, withUnnamed = false }: OwnOptions = {},
 ): Promise<OwnCommit[]> {
-  const { commits, amended } = await readCommits(handle, range)
-  const merges = await amendedMerges(handle, range, amended)
+  const all = await readCommits(handle, range)
+  const commits = all.filter(({ isMerge }) => !isMerge)
+  const merges = await amendedMerges(
+    handle,
+    all.filter(({ isMerge }) => isMerge),
+  )
   const ownOrDrafts = commits.filter(commit => !commit.isOurs || isDraft(commit))
   const rewritten = ownOrDrafts.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
   const copies = rewritten.length ? await copiesIn(handle, rewritten, originalsIn) : []
@@ -48,23 +52,16 @@ export async function ownCommits(
 }
 
 /** Merges that somebody has amended. An approval leaves its merge checked out, so `git commit --amend` changes that. */
-async function amendedMerges(
-  handle: CheckoutHandle,
-  range: readonly string[],
-  amended: ReadonlySet<string>,
-): Promise<OwnCommit[]> {
-  const log = await must(handle, ['log', '--merges', '--format=%H %at %ct %ce %s', ...range, '--'])
-  const merges = log.split('\n').flatMap(line => {
-    const [sha = '', written, committed, committer, ...subject] = line.split(' ')
-    const isAsMade = written === committed && !amended.has(sha)
-    return isAsMade || committer === AGENT_EMAIL ? [] : { sha, subject: subject.join(' ') }
-  })
-  if (!merges.length) return []
+async function amendedMerges(handle: CheckoutHandle, merges: readonly Commit[]): Promise<OwnCommit[]> {
+  const rewritten = merges.filter(({ isAsMade, isAgents }) => !isAsMade && !isAgents)
+  if (!rewritten.length) return []
 
   // A rebase rewrites merges as well. Only an amended one has content that none of its parents has, which `--cc` shows.
-  const input = merges.map(({ sha }) => `${sha}\n`).join('')
+  const input = rewritten.map(({ sha }) => `${sha}\n`).join('')
   const changes = await must(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
-  return merges.filter(({ sha }) => changes.includes(`${sha}\ndiff --cc `))
+  return rewritten
+    .filter(({ sha }) => changes.includes(`${sha}\ndiff --cc `))
+    .map(({ sha, subject }) => ({ sha, subject }))
 }
 
 interface OwnOptions {
@@ -83,6 +80,11 @@ interface OwnOptions {
 }
 
 export interface Commit extends OwnCommit {
+  isMerge: boolean
+  /** An agent has made it, or copied it for one. */
+  isAgents: boolean
+  /** Nobody has amended or copied it since. */
+  isAsMade: boolean
   /** The application or an agent has made it. */
   isOurs: boolean
   /** The id of the project whose stage has made it; empty when the commit names none. */
@@ -95,19 +97,12 @@ export interface Commit extends OwnCommit {
   committedAt: number
 }
 
-interface ReadCommits {
-  /** Without merges. */
-  commits: Commit[]
-  /** The commits that somebody has amended, as far as that is known here. */
-  amended: ReadonlySet<string>
-}
-
-async function readCommits(handle: CheckoutHandle, range: readonly string[]): Promise<ReadCommits> {
-  const trailers = ['Plovin-Project', 'Plovin-Stage', UNNAMED_KEY, AMENDED_KEY].map(
+async function readCommits(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
+  const trailers = ['Plovin-Project', 'Plovin-Stage', AMENDED_KEY].map(
     key => `%(trailers:key=${key},valueonly,separator=%x20)`,
   )
-  const format = `--format=${['%H', '%s', '%ce', '%ae', '%at', '%ct', ...trailers].join('%x00')}`
-  const log = await must(handle, ['log', '--no-merges', format, ...range, '--'])
+  const format = `--format=${['%H', '%P', '%s', '%ce', '%ae', '%at', '%ct', ...trailers].join('%x00')}`
+  const log = await must(handle, ['log', format, ...range, '--'])
   const lines = log
     .split('\n')
     .filter(Boolean)
@@ -115,9 +110,10 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
   const named = lines.flatMap(fields => fields.at(-1)?.split(' ').filter(Boolean) ?? [])
   const amended = new Set([...(await amendedHere(handle)), ...named])
 
-  const commits = lines.map(
+  return lines.map(
     ([
       sha = '',
+      parents = '',
       subject = '',
       committer,
       author,
@@ -125,24 +121,25 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
       committed,
       project = '',
       stage = '',
-      files = '',
-    ]) => ({
-      sha,
-      subject,
-      isOurs: committer === AGENT_EMAIL || (!!project && written === committed && !amended.has(sha)),
-      authorAndTime: `${author} ${written}`,
-      project,
-      stage: committer === AGENT_EMAIL ? 0 : Number.parseInt(stage, 10),
-      writtenAt: Number(written),
-      committedAt: Number(committed),
-      ...(files && { files: files.split(' ').map(decodeURI) }),
-    }),
+    ]) => {
+      const isAgents = committer === AGENT_EMAIL
+      const isAsMade = written === committed && !amended.has(sha)
+      return {
+        sha,
+        subject,
+        isMerge: parents.includes(' '),
+        isAgents,
+        isAsMade,
+        isOurs: isAgents || (!!project && isAsMade),
+        authorAndTime: `${author} ${written}`,
+        project,
+        stage: isAgents ? 0 : Number.parseInt(stage, 10),
+        writtenAt: Number(written),
+        committedAt: Number(committed),
+      }
+    },
   )
-  return { commits, amended }
 }
-
-const commitsIn = async (handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> =>
-  (await readCommits(handle, range)).commits
 
 /**
  * Which of these commits are mere copies. A rebase, as in "git pull --rebase", makes the application's commits anew in the
@@ -156,9 +153,9 @@ async function copiesIn(
 ): Promise<string[]> {
   if (originalsIn === null) return []
   const since = `--since=${Math.min(...commits.map(({ writtenAt }) => writtenAt))}`
-  const originals = originalsIn
-    ? await commitsIn(handle, [originalsIn, since])
-    : (await commitsIn(handle, ['--reflog', '--branches', '--remotes', since])).filter(({ isOurs }) => isOurs)
+  const range = originalsIn ? [originalsIn] : ['--reflog', '--branches', '--remotes']
+  const candidates = await readCommits(handle, ['--no-merges', since, ...range])
+  const originals = originalsIn ? candidates : candidates.filter(({ isOurs }) => isOurs)
   const pairs = commits.flatMap(copy =>
     originals
       .filter(({ authorAndTime }) => authorAndTime === copy.authorAndTime)

@@ -265,10 +265,12 @@ export class Round {
     const changesOf = (sign: string) =>
       diff.split('\n').flatMap(line => (line.startsWith(`${sign}change `) ? line.slice(1) : []))
     const added = new Set(changesOf('+'))
-    world.takeOff(changesOf('-').filter(line => !added.has(line)))
+    const { local, remote, main } = await this.tipsOf(person, unit)
+    // Other commits may have brought a line back.
+    const left = await world.linesAt(person.path, local ?? remote ?? main)
+    world.takeOff(changesOf('-').filter(line => !left.has(line)))
 
     const published = await world.publishedNow()
-    const { local, remote, main } = await this.tipsOf(person, unit)
     const onMain = await world.linesAt(person.path, main)
     // What was shown may be taken off again by another commit that was shown as well.
     const lines = new Set([...added].filter(line => onMain.has(line)))
