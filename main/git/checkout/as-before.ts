@@ -99,7 +99,9 @@ export async function usersFilesSince(handle: CheckoutHandle, suspects: Suspects
   const users = usersPaths(handle, committedBefore, savedFiles)
   const isCopy = copyFinder(handle, users, committedBefore, savedFiles)
   const committed = await filesOfTree(handle, 'HEAD')
-  const changed = changedPaths(committedBefore, committed)
+  // What was there before and is committed since has its writer in the record.
+  const isNew = (path: string) => committed.get(path) !== savedFiles.get(path)
+  const changed = changedPaths(committedBefore, committed).filter(isNew)
   const suspectOf = suspects(changed)
   const others = changed.filter(
     path => isCopy(path, committed.get(path)) || ['user', 'unsure'].includes(suspectOf(path)),

@@ -554,6 +554,31 @@ test('conflicts that an agent resolves leave nothing in the user’s stash', asy
   expect([shop.status(), shop.git('stash', 'list')]).toEqual(['?? notes.txt', ''])
 })
 
+test.each([
+  ['begins', 'merge --quiet --no-edit origin/main'],
+  ['concludes', 'commit --quiet --no-edit'],
+])('a merge that an agent %s itself brings all that others have written', async (verb, command) => {
+  const shop = gitProject()
+  const phase: PhaseTarget = { ...shop.stage(6), phase: { number: 1, name: 'Cart' } }
+  await hold(phase, {}, async tree => {
+    await tree.guard('build', async () => shop.write('cart.ts', 'done\n'))
+    await commitPhase(phase, { subject: 'feat: cart' })
+    const theirs = shop.colleague()
+    theirs.commit('README.md', 'A shop with books\n')
+    theirs.git('push', '--quiet')
+    shop.git('fetch', '--quiet')
+    if (verb === 'concludes') await startBaseMerge(phase)
+    const merge = async () => {
+      execFileSync('git', ['-C', shop.path, ...command.split(' ')], {
+        env: { ...process.env, ...MARKS_AGENT },
+      })
+    }
+    await tree.guard('resolve', merge, undefined, () => () => 'unsure')
+  })
+  expect(shop.at('HEAD', 'README.md')).toBe('A shop with books')
+  expect(shop.status()).toBe('')
+})
+
 test('what a user commits while an agent commits a key is still known for theirs', async () => {
   const shop = gitProject()
   await hold(shop.stage(6), {}, async tree => {

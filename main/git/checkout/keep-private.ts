@@ -49,16 +49,18 @@ export async function keepPrivate(
       if (!hasSecretLine || !(await isAnyLineIn(handle, `${since}..${commit}`, newLines))) merged.push(commit)
     }
   }
-  // A key file that came with a merge stays: others have published it already.
-  const mergedFiles = await Promise.all(
-    merged.map(commit => must(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
+  // What came with a merge stays: others have published it already.
+  const mergedFiles = await Promise.all(merged.map(commit => filesOfTree(handle, commit)))
+  const newKeyFiles = keyFiles.filter(path => !mergedFiles.some(files => files.has(path)))
+  const committed = await filesOfTree(handle, 'HEAD')
+  const newTakenFiles = takenFiles.filter(
+    path => !mergedFiles.some(files => files.get(path) === committed.get(path)),
   )
-  const newKeyFiles = keyFiles.filter(path => !mergedFiles.some(files => files.split('\0').includes(path)))
-  if (!newKeyFiles.length && !takenFiles.length && !hasSecretLine) return
+  if (!newKeyFiles.length && !newTakenFiles.length && !hasSecretLine) return
 
   // The last of the commits takes the place of them, with the messages of all. Private files are in it as they were before.
   const messages = redact(await log('--reverse', '--format=%B'))
-  const privateFiles = [...newKeyFiles, ...takenFiles, ...(await filesWithLine(handle, newLines))]
+  const privateFiles = [...newKeyFiles, ...newTakenFiles, ...(await filesWithLine(handle, newLines))]
   const filesBefore = await filesOfTree(handle, since)
   await must(handle, ['reset', '--quiet'])
   const indexLines = privateFiles.map(path => indexLine(filesBefore, path, since.length))

@@ -98,7 +98,7 @@ export interface Commit extends OwnCommit {
 }
 
 async function readCommits(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
-  const trailers = ['Plovin-Project', 'Plovin-Stage', AMENDED_KEY].map(
+  const trailers = ['Plovin-Project', 'Plovin-Stage', UNNAMED_KEY, AMENDED_KEY].map(
     key => `%(trailers:key=${key},valueonly,separator=%x20)`,
   )
   const format = `--format=${['%H', '%P', '%s', '%ce', '%ae', '%at', '%ct', ...trailers].join('%x00')}`
@@ -121,6 +121,7 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
       committed,
       project = '',
       stage = '',
+      files = '',
     ]) => {
       const isAgents = committer === AGENT_EMAIL
       const isAsMade = written === committed && !amended.has(sha)
@@ -136,9 +137,19 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
         stage: isAgents ? 0 : Number.parseInt(stage, 10),
         writtenAt: Number(written),
         committedAt: Number(committed),
+        ...(files && { files: files.split(' ').map(readPath) }),
       }
     },
   )
+}
+
+/** Anybody can write such a message, also one that can't be decoded. */
+function readPath(encoded: string): string {
+  try {
+    return decodeURI(encoded)
+  } catch {
+    return encoded
+  }
 }
 
 /**

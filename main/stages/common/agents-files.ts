@@ -60,8 +60,11 @@ export function agentsFiles(checkout: string) {
       }
     },
 
-    /** To be called once the turn is over. Gives a function that tells who may have written a file which has changed meanwhile. */
-    suspects(changed: readonly string[]): (path: string) => Suspect {
+    /**
+     * To be called once the turn is over, with all files that have changed. Gives a function that tells who may have written one of
+     * them. Without `knowsTimes`, the agent tells of each command only when that has ended: any of them may have run at any time.
+     */
+    suspects(changed: readonly string[], { knowsTimes = true } = {}): (path: string) => Suspect {
       const lookAt = lookerAtUnnamed(checkout, changed)
       const movedNames = new Set([...namedFiles].filter(path => !fileAt(path)).map(path => basename(path)))
       return path => {
@@ -75,7 +78,8 @@ export function agentsFiles(checkout: string) {
           if (isNamed) return 'agent'
           return file ? lookAt(path) : 'unnamed'
         }
-        const inTime = spans.filter(({ from, to }) => times.some(time => from <= time && time <= to))
+        const isInTime = ({ from, to }: Span) => times.some(time => from <= time && time <= to)
+        const inTime = knowsTimes ? spans.filter(isInTime) : spans
         if (!inTime.length) return 'user'
         return inTime.some(({ input }) => isNamedIn(input, path)) ? 'agent' : lookAt(path)
       }

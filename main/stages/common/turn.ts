@@ -203,8 +203,9 @@ export async function askAgent(
   const mayChangeFiles = writes?.length !== 0
   let hasOnlyLooked = !mayChangeFiles
   const files = agentsFiles(tree.path)
-  /** Other agents may write files of which they don't tell one by one. */
-  let tellsFiles = agent.engine === 'claude_code'
+  /** Codex doesn't tell which files it writes, and may take over. */
+  let tellsFiles = !runner?.turn
+  const knowsTimes = agent.engine === 'claude_code'
   try {
     const options = kit.apply({
       ...agentOptions,
@@ -246,7 +247,7 @@ export async function askAgent(
     const writablePaths = writes && (() => (hasOnlyLooked ? null : writes))
     const guarded = await tree
       .guard(purpose, takeTurn, writablePaths, changed =>
-        tellsFiles ? files.suspects(changed) : () => 'agent',
+        tellsFiles ? files.suspects(changed, { knowsTimes }) : () => 'agent',
       )
       .catch((error: unknown) => {
         if (!answer) throw error

@@ -87,7 +87,7 @@ export async function mendWithAgent(
 
   // Folders with thousands of new files, as installed packages, get into .gitignore, unless the user was changing something there.
   await ignoreMasses(tree, { exceptFor: usersFiles })
-  const { users, shared, checks } = await tree.uncommitted()
+  const { users, shared, unsure, checks } = await tree.uncommitted()
   const isAgents = (path: string) => !path.startsWith('.vask/') && ![...users, ...checks].includes(path)
   const changed = (await tree.changedFiles(head)).filter(isAgents)
   const ending = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })
@@ -105,7 +105,7 @@ export async function mendWithAgent(
   if (!isIdle) return { ...result, outcome: 'blocked', reason: `${reason}`, way }
 
   // The agent may have mended it in a file of the user's, which isn't committed.
-  const [usersFile] = writtenSince(tree, shared, startedAt)
+  const [usersFile] = writtenSince(tree, [...shared, ...unsure], startedAt)
   const whatItDid = usersFile
     ? `changed ${usersFile}, which has changes of yours that aren’t committed: run the check again, and commit that file yourself.`
     : 'finished without changing any file.'

@@ -45,10 +45,15 @@ export async function commitWork(
   if (secretFiles.length) {
     tracker.info(`  · ${secretFiles.join(', ')} may hold secrets and stays out of every commit`)
   }
-  const { shared } = paths ? { shared: [] } : await tree.uncommitted()
+  const { shared, unsure } = paths ? { shared: [], unsure: [] } : await tree.uncommitted()
   if (shared.length) {
     tracker.info(
       `  · ${someOf(shared)} had changes of yours before: say whether they belong to the phase when you approve it`,
+    )
+  }
+  if (unsure.length) {
+    tracker.info(
+      `  · ${someOf(unsure)} changed while a command ran, and may be yours: say whether that belongs to the phase when you approve it`,
     )
   }
   recordCommit(record, run, row, result, { task: task?.id, tracker })
