@@ -63,6 +63,12 @@ test('the VASK commands are missing in the agent that would do the work', () => 
   expect(missing()).toEqual([expect.stringContaining('aren’t installed in Claude Code')])
   here.set('claude_code', { status: 'connected', installed: false })
   expect(missing()).toEqual([expect.stringContaining('aren’t installed in OpenCode')])
+  // Nobody can do it yet: the agent that the user is asked to connect will.
+  for (const [toolId, tool] of Object.entries(NOBODY)) here.set(toolId, tool)
+  expect(missing()).toEqual([
+    expect.stringContaining('Claude Code isn’t connected yet'),
+    expect.stringContaining('aren’t installed in Claude Code'),
+  ])
 })
 
 test('a stage waits for its tools in trouble, never for one that notifies', () => {

@@ -93,10 +93,14 @@ export function agentFor(tools: readonly string[], here: ToolsHere): AgentPick {
 }
 
 /** Whom the stage’s screen speaks of: while nobody can do it, that is whom the stage asks for. */
-export function workerOf(tools: readonly string[], here: ToolsHere): AgentEngine {
-  const { engine, insteadOf, plovin } = agentFor(tools, here)
+export const workerOf = (tools: readonly string[], here: ToolsHere): AgentEngine =>
+  awaitedAgent(agentFor(tools, here), here)
+
+/** The agent that will do the work once it can be done. */
+function awaitedAgent(pick: AgentPick, here: ToolsHere): AgentEngine {
+  const { engine, insteadOf } = pick
   const asked = AGENTS.find(agent => agent === insteadOf?.toolId)
-  return asked && lackOf({ engine, plovin }, here) ? asked : engine
+  return asked && lackOf(pick, here) ? asked : engine
 }
 
 /** Why the picked agent can’t even begin. */
@@ -145,7 +149,7 @@ const WORK: Readonly<Record<StageKind, Answer>> = {
   premise(stage, here) {
     const { agent, lacks } = byAgent(stage, here)
     const { worksIn } = here.get('vask') ?? {}
-    const { engine } = agent as AgentPick
+    const engine = awaitedAgent(agent as AgentPick, here)
     const hasCommands = !worksIn || worksIn.includes(engine)
     return {
       agent,

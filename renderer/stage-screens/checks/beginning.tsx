@@ -46,11 +46,11 @@ export function TestingEmpty({ handle }: { handle: LoadedStage07 }) {
         )
       }
       rowsLabel="Checks to run"
-      rows={planned.map(({ key, name, tool }) => ({
-        name,
-        state: tool,
-        detail: key === 'llm_review' ? `${product} compares the code with ${featuresDoc}` : CHECKS[key].what,
-      }))}
+      rows={planned.map(({ key, name, tool }) =>
+        key === 'llm_review'
+          ? { name, state: product, detail: `${product} compares the code with ${featuresDoc}` }
+          : { name, state: tool, detail: CHECKS[key].what },
+      )}
       waitsFor={isLocked ? upstream : undefined}
     >
       {!elsewhere && !missingRepository && (

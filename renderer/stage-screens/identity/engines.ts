@@ -17,6 +17,7 @@ const NAMES: Record<Engine, string> = {
   opencode: 'OpenCode',
   claude_code: 'Claude Code',
 }
+const ENGINES = Object.keys(NAMES) as Engine[]
 export const engineName = (engine: Engine) => NAMES[engine]
 
 type LatestRun = Pick<Stage03View, 'run' | 'engine' | 'engineRun'>
@@ -38,10 +39,16 @@ export function useIdentityEngines(
     toolsAfterRefusal(toolsHere, state),
   )
   return {
-    ...identityEngines(state, engineOf(agent)),
+    ...identityEngines(state, awaitedEngine(lacks) ?? engineOf(agent)),
     // A complete brand is only written down, which needs nobody.
     lacks: task === 'as_is' ? [] : lacks,
   }
+}
+
+/** While nobody can begin, the next run is expected of whom the user is asked to connect. Null: somebody can. */
+function awaitedEngine([lack]: readonly Lack[]): Engine | null {
+  if (!lack || lack.why === 'no_images') return null
+  return ENGINES.find(engine => engine === lack.toolId) ?? null
 }
 
 function engineOf(agent: WhoCan['agent']): Engine {

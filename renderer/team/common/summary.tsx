@@ -1,5 +1,5 @@
 /** The figures at the top of a screen that refreshes by itself, and how old they are. */
-import { useNow } from '../../ui/data'
+import { useConnectivity, useNow } from '../../ui/data'
 import { liveLabel } from '../../ui/format'
 import { StatusDot } from '../../ui/kit'
 import styles from './summary.module.css'
@@ -32,7 +32,15 @@ export const Summary = ({ figures, updatedAt, error }: SummaryProps) => (
 
 /** A component of its own, since it is drawn again every second. */
 function Freshness({ updatedAt, error }: Pick<SummaryProps, 'updatedAt' | 'error'>) {
-  const now = useNow({ isRunning: !error })
+  const { online } = useConnectivity()
+  const now = useNow({ isRunning: online && !error })
+  if (!online) {
+    return (
+      <StatusDot tone="warning" className={styles.fresh}>
+        Offline · news comes when you reconnect
+      </StatusDot>
+    )
+  }
   return (
     <StatusDot tone={error ? 'warning' : 'success'} title={error ?? undefined} className={styles.fresh}>
       {error ? 'Couldn’t refresh — retrying' : liveLabel(updatedAt, now)}
