@@ -8,6 +8,7 @@ import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
+import { workBranches } from '../commands/is-work-branch'
 import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef, waitingRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -24,11 +25,13 @@ export const approvedTip = async (handle: CheckoutHandle, base: string): Promise
   (await sha(handle, waitingRef(base))) ?? (await sha(handle, remoteRef(base)))
 
 /**
- * The user's own base branch, if it isn't the approved one. Somebody may have tried work out there and taken it off again, so that
- * it has that in its history alone.
+ * Branches that may have work in their history alone: somebody may have tried it out on their own base branch and taken it off
+ * again, and stages and phases begin there. Patterns for git are among them.
  */
-export const placeOfTrials = async (handle: CheckoutHandle, base: string): Promise<string[]> =>
-  (await approvedTip(handle, base)) ? [localRef(base)] : []
+export const placesOfTrials = async (handle: CheckoutHandle, base: string): Promise<string[]> => [
+  ...((await approvedTip(handle, base)) ? [localRef(base)] : []),
+  ...(await workBranches()),
+]
 
 /** Notes that the approved base branch ends with this commit, which the remote still has to get. Null: it has all. */
 export async function setWaiting(handle: CheckoutHandle, base: string, tip: string | null): Promise<void> {

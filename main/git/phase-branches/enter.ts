@@ -1,7 +1,7 @@
 // Checks out a phase's branch, which is made when the phase begins.
 
 import { type Env, OS } from '../../core/platform'
-import { placeOfTrials } from '../checkout/approved-base'
+import { placesOfTrials } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { stashOwnWork } from '../checkout/own-merge'
@@ -157,7 +157,7 @@ async function makeBranch(
   handle: CheckoutHandle,
   { branch, base, start, tips, onLine }: Beginning,
 ): Promise<void> {
-  const losing = [localRef(branch), ...(await placeOfTrials(handle, base))]
+  const losing = [localRef(branch), ...(await placesOfTrials(handle, base))]
   const keptHere = tips.local ? await keepCommits(handle, localRef(branch), ...losing) : null
   if (keptHere) onLine(`git branch ${keptHere}`)
   onLine(`git switch ${tips.local ? '-C' : '-c'} ${branch} ${base}`)

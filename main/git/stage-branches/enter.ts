@@ -1,7 +1,7 @@
 // Checks out a stage's branch, which is built on all that earlier stages were approved with.
 
 import type { Env } from '../../core/platform'
-import { approvedTip, placeOfTrials } from '../checkout/approved-base'
+import { approvedTip, placesOfTrials } from '../checkout/approved-base'
 import { ensureNoConflicts, ensureNothingUnfinished } from '../checkout/must-be-idle'
 import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { switchTo } from '../checkout/switch-to'
@@ -11,6 +11,7 @@ import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { messageOf } from '../commands/git-error'
+import { isAncestor } from '../commands/is-ancestor'
 import { isLeftOut, keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -181,7 +182,7 @@ async function switchToStage(
   }
 
   const startsAnew = remote !== 'open'
-  const losing = [localRef(branch), ...(await placeOfTrials(handle, base))]
+  const losing = [localRef(branch), ...(await placesOfTrials(handle, base))]
   // The remote's branch gets the new work, too.
   if (startsAnew) losing.push(remoteRef(branch))
   const replaced = [
@@ -189,6 +190,8 @@ async function switchToStage(
     ...(remote === 'replaced' ? [remoteRef(branch)] : []),
   ]
   for (const ref of replaced) {
+    // The remote's branch has it, and is the one to go on with.
+    if (!startsAnew && (await isAncestor(handle, ref, remoteRef(branch)))) continue
     const keptBranch = await keepCommits(handle, ref, ...losing)
     if (keptBranch) onLine(`git branch ${keptBranch}`)
   }

@@ -1239,6 +1239,8 @@ test.each([
       shop.git('switch', '--quiet', 'main')
       shop.git('merge', '--quiet', '--no-ff', '--no-edit', PREMISE_BRANCH)
       shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+      // The next stage has begun there.
+      shop.git('branch', 'plovin/stage-02-architecture')
     },
   ],
 ])('work that %s keeps a name when another machine’s was approved instead', async (_, work) => {
