@@ -35,7 +35,7 @@ test('what changes while a command runs is the agent’s when it is named, or lo
     return Object.fromEntries(paths.map(path => [path, suspectOf(path)]))
   }
   files.feed(uses('Write', { file_path: join(folder, 'named.md') }))
-  files.feed(uses('Bash', { command: 'cd lib && git status | head' }))
+  files.feed(uses('Bash', { command: 'cd lib && git status 2>/dev/null | head' }))
   files.feed(ends('Bash'))
   write('named.md', 11)
   write('diary.txt', 12)

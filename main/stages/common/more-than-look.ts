@@ -23,6 +23,12 @@ export const doesMoreThanLook = ({ type, message }: TurnEvent): boolean =>
 const LOOKING_COMMANDS =
   /^(?:cd|pwd|ls|cat|head|tail|wc|tree|stat|file|which|grep|rg|git (?:log|status|diff|show|ls-files|blame))(?![\w-])[^>`$]*$/
 
+/** "2>&1" and "2>/dev/null" */
+const ERRORS_ELSEWHERE = /\d?>(?:&\d|\s*\/dev\/null)/g
+
 /** Whether a command line has nothing but such commands: "cd app && git status | head". An empty one may be anything. */
 export const onlyLooks = (commandLine: string): boolean =>
-  commandLine.split(/&&|\|\|?|[;\n]/).every(command => LOOKING_COMMANDS.test(command.trim()))
+  commandLine
+    .replaceAll(ERRORS_ELSEWHERE, '')
+    .split(/&&|\|\|?|[;\n]/)
+    .every(command => LOOKING_COMMANDS.test(command.trim()))

@@ -18,7 +18,8 @@ export function UnnamedFiles({ view: { approves }, leaveOut }: UnnamedFilesProps
   if (!files.length) return null
   return (
     <InlineAlert tone="info" title={`${counted(files.length, 'file')} changed while the agent ran a command`}>
-      Most likely that was the command. If you saved one yourself in that moment, it is merged as well.
+      Most likely the command wrote {files.length === 1 ? 'it' : 'them'}. What you saved yourself in that
+      moment is merged as well{leaveOut && ', unless you leave it out'}.
       <ul aria-label="Files that the agent doesn’t name" className={styles.files}>
         {files.map(file => (
           <li key={file}>
