@@ -60,6 +60,8 @@ export interface OwnCommit {
 /** A file that the user has changed and not committed. */
 export interface UsersFile {
   path: string
-  /** Whether it belongs to the product, as far as anybody can tell before the user has said so. */
+  /** Whether it belongs to the product, as the user has said, or else as far as anybody can tell. */
   belongs: boolean
+  /** Whether an approval has to ask for it. The others stay as they are without a question: out of the product, unless it `belongs`. */
+  asks: boolean
 }

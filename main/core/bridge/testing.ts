@@ -36,6 +36,11 @@ export const Stage07Channels = channels('stage07:', {
         belonging?: readonly string[],
       ) => Result<Stage07View>
     >(),
+  /**
+   * Keeps which of the user's uncommitted files belong to the product. The checks run again that haven't seen the product with just
+   * these.
+   */
+  pickFiles: ask<(projectId: string, paths: readonly string[]) => Result<Stage07View>>(),
   /** What a check has printed, or a fix. `key` is "lint" or "fix:fnd_1". */
   checkLog: ask<(projectId: string, key: string) => Result<OutputLine[]>>(),
   /** Copies the run's results to the clipboard, and answers the text. */

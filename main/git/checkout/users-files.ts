@@ -1,5 +1,6 @@
 // The files that the user has changed and not committed, and what they have said of them: some belong to the product, others
-// are nobody else's business.
+// are nobody else's business. Each clone keeps that to itself: other computers don't have these files, and a name may be private,
+// too.
 
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -8,61 +9,189 @@ import type { UsersFile } from '../../../common/repositories'
 import type { Checkout } from '../checkout-types'
 import { SUBMODULE_MODE } from '../commands/add'
 import type { CheckoutHandle } from '../commands/git'
-import { lockedGit } from './queue'
+import type { StageTarget } from '../stage-branches/records'
+import { changedPaths, type Files, filesOfTree } from './own-index'
+import { type JobOptions, lockedGit } from './queue'
 import { uncommittedChanges } from './written'
 
 /**
- * The files with changes of the user that aren't committed. They get into a commit only when the user names them. Those into which
- * an agent has written as well probably belong to the product: without them, its work is missing there.
+ * What the user has said of a file. That is about the file, and not about each word in it: somebody who edits a README all day
+ * isn't asked again. It holds until the file is committed or an agent writes into it.
  */
-export const usersFiles = (checkout: Checkout): Promise<UsersFile[]> =>
-  lockedGit(checkout, async handle => {
-    const { users, shared } = await uncommittedChanges(handle)
-    return users.map(path => ({ path, belongs: shared.includes(path) }))
-  })
+interface Answer {
+  belongs: boolean
+  /** The file in the last commit, as `Files` has it. Null: it was new. */
+  committed: string | null
+  /** The file in the folder. Null: the user had deleted it. */
+  content: string | null
+}
 
-/** By path: whether the file belongs to the product. */
-type Choices = Record<string, boolean>
+interface UsersRecord {
+  /** By path. */
+  answers: Record<string, Answer>
+  /**
+   * A check has found something. What the user has changed since then may have mended it. Also true while nobody has checked anything in
+   * this clone.
+   */
+  hasFailed: boolean
+  /** The changed files as they were when no check had failed yet, by path. Null: the file was deleted. */
+  beforeFailure: Record<string, string | null>
+}
 
-const choicesFile = ({ gitDir }: Pick<CheckoutHandle, 'gitDir'>) =>
-  join(gitDir, 'plovin', 'users-choices.json')
+const recordFile = ({ gitDir }: Pick<CheckoutHandle, 'gitDir'>) => join(gitDir, 'plovin', 'users-files.json')
 
-async function readChoices(handle: Pick<CheckoutHandle, 'gitDir'>): Promise<Choices> {
+async function readRecord(handle: Pick<CheckoutHandle, 'gitDir'>): Promise<UsersRecord> {
   try {
-    return JSON.parse(await readFile(choicesFile(handle), 'utf8'))
+    return JSON.parse(await readFile(recordFile(handle), 'utf8'))
   } catch {
-    return {}
+    return { answers: {}, hasFailed: true, beforeFailure: {} }
   }
 }
 
-/** Keeps what the user has said of their uncommitted files. What they have said of others before doesn't count any more. */
-export const chooseFiles = (checkout: Checkout, choices: Choices): Promise<void> =>
-  lockedGit(checkout, handle => writeChoices(handle, choices))
+async function writeRecord(handle: Pick<CheckoutHandle, 'gitDir'>, record: UsersRecord): Promise<void> {
+  await mkdir(dirname(recordFile(handle)), { recursive: true })
+  replaceFile(recordFile(handle), JSON.stringify(record))
+}
+
+/** A file with changes of the user, as the last commit and the folder have it. */
+export interface ChangedFile {
+  path: string
+  committed: string | null
+  content: string | null
+  /** An agent has written into it as well. Without the file, that work is missing in the product. */
+  isShared: boolean
+  /** A command of an agent may have written it, and not the user. Nobody knows. */
+  isUnsure: boolean
+}
+
+async function changedByUser(handle: CheckoutHandle): Promise<ChangedFile[]> {
+  const { users, shared, unsure, files } = await uncommittedChanges(handle)
+  const committedFiles = await filesOfTree(handle, 'HEAD')
+  return users.map(path => ({
+    path,
+    committed: committedFiles.get(path) ?? null,
+    content: files.get(path) ?? null,
+    isShared: shared.includes(path),
+    isUnsure: unsure.includes(path),
+  }))
+}
+
+/** What the user has said of the file, as far as that still holds. */
+function answerTo({ answers }: UsersRecord, file: ChangedFile): Answer | null {
+  const answer = answers[file.path]
+  if (answer?.committed !== file.committed) return null
+  const hasAgentGoneOn = (file.isShared || file.isUnsure) && answer.content !== file.content
+  return hasAgentGoneOn ? null : answer
+}
+
+interface UsersFilesOptions extends Pick<JobOptions, 'by'> {
+  /** The user has mended something by hand. That may be in a file which they had left out, and have changed since. */
+  mendsByHand?: boolean
+}
+
+/** The user's files, for whoever approves a phase or goes on after something was mended by hand. */
+export const usersFiles = (
+  checkout: Checkout,
+  { mendsByHand = false, by }: UsersFilesOptions = {},
+): Promise<UsersFile[]> =>
+  lockedGit(
+    checkout,
+    async handle => {
+      const record = await readRecord(handle)
+      return (await changedByUser(handle)).map(file => {
+        const answer = answerTo(record, file)
+        const isOutdated = mendsByHand && answer?.content !== file.content
+        return {
+          path: file.path,
+          belongs: answer?.belongs ?? file.isShared,
+          asks: answer === null || isOutdated,
+        }
+      })
+    },
+    { by },
+  )
 
 /**
- * Keeps that the product was approved without the user's uncommitted files. What they change only after that may mend something,
- * and is asked for again.
+ * The same files for the checks. Whoever approved the last phase did so without the user's files, perhaps on another computer. So
+ * only those are in question that may have mended something since, and those on which an agent has worked.
  */
-export const noteLeftOut = (checkout: Checkout): Promise<void> =>
+export async function usersFilesInChecks(
+  handle: Pick<CheckoutHandle, 'gitDir'>,
+  files: readonly ChangedFile[],
+): Promise<UsersFile[]> {
+  const record = await readRecord(handle)
+  return files.map(file => {
+    const { path, committed, content, isShared, isUnsure } = file
+    const answer = answerTo(record, file)
+    const before = Object.hasOwn(record.beforeFailure, path) ? record.beforeFailure[path] : committed
+    const mayMend = isShared || (record.hasFailed && content !== before)
+    // A new file may be anything, also a key. A submodule often stands at a commit that only this computer has.
+    const isProducts = (isShared || committed !== null) && !committed?.startsWith(SUBMODULE_MODE)
+    return {
+      path,
+      belongs: answer?.belongs ?? (mayMend && isProducts),
+      asks: answer === null && (mayMend || isUnsure),
+    }
+  })
+}
+
+/** Keeps what the user has said of these files. What they have said of others still holds. */
+export const answerForFiles = (
+  checkout: Checkout,
+  belongsByPath: Readonly<Record<string, boolean>>,
+): Promise<void> =>
   lockedGit(checkout, async handle => {
-    const { users } = await uncommittedChanges(handle)
-    await writeChoices(handle, Object.fromEntries(users.map(path => [path, false])))
+    const record = await readRecord(handle)
+    const answers: UsersRecord['answers'] = {}
+    for (const file of await changedByUser(handle)) {
+      const { path, committed, content } = file
+      const belongs = belongsByPath[path]
+      const earlier = answerTo(record, file)
+      if (belongs !== undefined) answers[path] = { belongs, committed, content }
+      else if (earlier) answers[path] = earlier
+    }
+    await writeRecord(handle, { ...record, answers })
   })
 
-async function writeChoices(handle: Pick<CheckoutHandle, 'gitDir'>, choices: Choices): Promise<void> {
-  await mkdir(dirname(choicesFile(handle)), { recursive: true })
-  replaceFile(choicesFile(handle), JSON.stringify(choices))
+/** Keeps that the user was shown all their files, and has left them out of the product. */
+export async function leaveFilesOut(checkout: Checkout): Promise<void> {
+  const files = await usersFiles(checkout)
+  await answerForFiles(checkout, Object.fromEntries(files.map(({ path }) => [path, false])))
 }
 
 /**
- * Gives a test whether a file of the user belongs to the product, as far as they have said. Else it does when it was part of
- * the product before they changed it: a new file may be anything, also a key.
+ * Called when a check begins. `files` are those of the folder. `isAllWell`: no check has found anything so far, so nothing in the
+ * folder is there to mend it.
  */
-export async function belongsFinder(
-  handle: Pick<CheckoutHandle, 'gitDir'>,
-): Promise<(path: string, committed: string | undefined) => boolean> {
-  const choices = await readChoices(handle)
-  // A submodule often stands at a commit that only this computer has.
-  return (path, committed) =>
-    choices[path] ?? (committed !== undefined && !committed.startsWith(SUBMODULE_MODE))
+export async function noteCheckBegins(
+  handle: CheckoutHandle,
+  files: Files,
+  { isAllWell }: { isAllWell: boolean },
+): Promise<void> {
+  const record = await readRecord(handle)
+  if (isAllWell) {
+    const changed = changedPaths(await filesOfTree(handle, 'HEAD'), files)
+    const beforeFailure = Object.fromEntries(changed.map(path => [path, files.get(path) ?? null]))
+    await writeRecord(handle, { ...record, hasFailed: false, beforeFailure })
+  } else if (!record.hasFailed) {
+    // It was found on another computer. How this folder was then, nobody knows.
+    await writeRecord(handle, { ...record, hasFailed: true, beforeFailure: {} })
+  }
 }
+
+/**
+ * Called when a check has found something. `paths` are the files that it names: when the user has left one out, that was about
+ * something else than what they mend there now.
+ */
+export const noteFindings = (target: StageTarget, paths: readonly string[]): Promise<void> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      const record = await readRecord(handle)
+      const kept = Object.entries(record.answers).filter(
+        ([path, { belongs }]) => belongs || !paths.includes(path),
+      )
+      await writeRecord(handle, { ...record, answers: Object.fromEntries(kept), hasFailed: true })
+    },
+    { by: target, inFolder: true },
+  )

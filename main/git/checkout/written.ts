@@ -229,6 +229,8 @@ export interface UncommittedChanges {
   checks: string[]
   /** Folders that are repositories of their own, but for the user's. Their files can't be committed. */
   repositories: string[]
+  /** All files of the folder. */
+  files: Files
 }
 
 /** Sorts all files that aren't as in the last commit by who has written them. Ignored files and keys are in no list. */
@@ -244,6 +246,7 @@ export async function uncommittedChanges(handle: CheckoutHandle): Promise<Uncomm
     unsure: [],
     checks: [],
     repositories: repositories.filter(folder => writerOf(folder, REPOSITORY) !== 'user'),
+    files,
   }
   for (const path of new Set([...files.keys(), ...committed.keys()])) {
     const content = files.get(path)

@@ -13,7 +13,7 @@ import { mustBeIdle } from '../checkout/must-be-idle'
 import { changedPaths, type Files, filesInFolder, filesOfTree } from '../checkout/own-index'
 import { lockedGit } from '../checkout/queue'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
-import { belongsFinder } from '../checkout/users-files'
+import { noteCheckBegins, usersFilesInChecks } from '../checkout/users-files'
 import { isUsers, noteCheck, settleRecord, writerFinder } from '../checkout/written'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
@@ -38,6 +38,8 @@ interface Options {
 interface CheckOptions extends Options {
   /** The check writes nothing, so what changes meanwhile was changed by somebody else, and is part of the code. */
   onlyReads?: boolean
+  /** Whether no check has found anything so far. Missing: this is no check of the product. */
+  isAllWell?: boolean
 }
 
 interface LookOptions extends Options {
@@ -105,13 +107,14 @@ interface Checked<T> {
 export async function checkCode<T>(
   target: StageTarget,
   work: () => Promise<T>,
-  { env, onlyReads = false }: CheckOptions = {},
+  { env, onlyReads = false, isAllWell }: CheckOptions = {},
 ): Promise<Checked<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
   const filesBefore = await inFolder(async handle => {
     const files = await filesInFolder(handle)
     await settleRecord(handle, files)
+    if (isAllWell !== undefined) await noteCheckBegins(handle, files, { isAllWell })
     return files
   })
   const result = await work()
@@ -254,10 +257,17 @@ async function usersFilesAmong(
   const changed = changedPaths(committedFiles, files).filter(path => !isNoCode(path))
   if (!changed.length) return []
   const writerOf = writerFinder(handle)
-  const belongs = await belongsFinder(handle)
-  return changed
-    .filter(path => isUsers(writerOf(path, files.get(path))))
-    .map(path => ({ path, belongs: belongs(path, committedFiles.get(path)) }))
+  const users = changed.filter(path => isUsers(writerOf(path, files.get(path))))
+  return usersFilesInChecks(
+    handle,
+    users.map(path => ({
+      path,
+      committed: committedFiles.get(path) ?? null,
+      content: files.get(path) ?? null,
+      isShared: writerOf(path, files.get(path)) === 'both',
+      isUnsure: writerOf(path, files.get(path)) === 'unsure',
+    })),
+  )
 }
 
 /** The digest of these files, but for those that `coverOf` finds something for. */

@@ -49,7 +49,10 @@ const HANDLERS: Handlers = {
     row.code = null
     row.output = null
   },
-  check(record, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, lost }) {
+  check(
+    record,
+    { key, tool, sub, output, config, attempt, costUsd, review, code, isOfProduct, blind, lost },
+  ) {
     const row = rowOf(record, key)
     if (!row) return
     // `blind` has the findings of a check that couldn't look at the code. They only say why, as "Docker isn’t running".
@@ -60,6 +63,7 @@ const HANDLERS: Handlers = {
     row.config = config
     row.attempt = attempt
     row.code = code
+    row.isOfProduct = isOfProduct ?? false
     row.provisional = blind ?? []
     if (lost) row.lostTests = lost
     else if (!hadNoResult) row.lostTests = []
@@ -69,7 +73,7 @@ const HANDLERS: Handlers = {
   },
   chosen({ checks }, { from, to }) {
     for (const row of checks) {
-      if (row.code === from) row.code = to
+      if (row.code === from && !row.isOfProduct) row.code = to
     }
   },
   /** Files that a stopped fix has left changed. */

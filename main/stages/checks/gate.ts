@@ -16,6 +16,14 @@ import { isUnfinished } from './rows'
 
 export const isOpenFinding = ({ resolution }: FindingRecord): boolean => resolution === 'open'
 
+/** Whether no check has found anything since the stage has passed last: so far, nobody had anything to mend. */
+export function isAllWell({ checks, runs }: Pick<Stage07Memory, 'checks' | 'runs'>): boolean {
+  const [, runBefore] = runs.toSorted((one, other) => other.number - one.number)
+  const hasFound = ({ findings, provisional }: CheckState) =>
+    findings.some(({ id, resolution }) => resolution !== 'dismissed' && !provisional.includes(id))
+  return (!runBefore || runBefore.status === 'done') && !checks.some(hasFound)
+}
+
 export const CODE_CHANGED = 'The code has changed since the checks ran: run them again.'
 
 /** Why the results can't be approved yet, in sentences for people. Empty: they can. */

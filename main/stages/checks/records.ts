@@ -142,7 +142,7 @@ export type FixEnd = 'done' | 'blocked' | 'failed' | 'stopped'
 export type Stage07Event =
   /** Work on the run begins, or goes on after a break. */
   | { type: 'round' }
-  /** The user has said which of their files belong to the code: the results hold for that code, too. */
+  /** The user has said which of their files belong to the code. Checks that have seen all files have seen that code, too. */
   | { type: 'chosen'; from: string; to: string }
   | { type: 'policy'; override: TestingOverrides | null; effective: TestingPolicy }
   /** This run has taken the place of earlier ones: so many of their findings were still open, and are closed now. */
@@ -172,6 +172,8 @@ export type Stage07Event =
       code: string | null
       /** Paths in the checkout that the check has written. They are no part of the product. */
       wrote: string[]
+      /** The check has left out the user's files that aren't part of the product. */
+      isOfProduct?: boolean
       /**
        * Ids of the findings, when the check couldn't look at the code and they only say why, as "Docker isn’t running". The next attempt
        * replaces them.
@@ -249,6 +251,8 @@ export interface CheckView {
   canceled: boolean
   /** Whether its last attempt has looked at the code, and read its tool's complete result. */
   hasLooked: boolean
+  /** Whether it has to run again when the user picks other files of theirs for the product: it has left them out. */
+  isOfProduct: boolean
   findings: FindingView[]
   /** How many of the findings are open. */
   open: number

@@ -39,6 +39,7 @@ export const newRow = (
   attempt: 0,
   review: null,
   code: null,
+  isOfProduct: false,
   provisional: [],
   lostTests: [],
 })

@@ -90,6 +90,7 @@ export function viewCheck(record: Stage07Memory, row: CheckState): CheckView {
     startedAt,
     canceled,
     hasLooked: !row.provisional.length,
+    isOfProduct: row.isOfProduct,
     findings,
     open,
     output,

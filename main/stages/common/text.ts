@@ -132,3 +132,10 @@ export function effortOf(value: unknown): Effort | null {
   const letters = typeof value === 'string' ? value.toUpperCase().replace(/[^A-Z]/g, '') : ''
   return Object.hasOwn(EFFORTS, letters) ? EFFORTS[letters]! : null
 }
+
+/**
+ * Refuses an approval from anywhere but the stage's own screen: without this file of the user, the product may lack what an agent has
+ * written, or what has made the checks pass.
+ */
+export const undecidedText = (path: string): string =>
+  `${path} has changes of the user that aren’t committed, and the product may need them. They have to say on the stage’s own screen whether it does.`

@@ -13,7 +13,7 @@ import { driverOf, openComments, type ShownApproval, viewStage, waitsFor } from 
 import { getArtifacts, getProject } from '../../session'
 import type { Project, Stage, StageKind } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
-import { ownWorkIn } from '../../stages/common/text'
+import { ownWorkIn, undecidedText } from '../../stages/common/text'
 import { clip } from '../notices'
 import type { Teammate } from '../records'
 import type { TalkAssignment } from './briefing'
@@ -106,13 +106,8 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     )
   }
   const usersFiles = await usersFilesAt(kind, project.id)
-  const shared = kind === 'implementation' && usersFiles.find(({ belongs }) => belongs)
-  if (shared) {
-    return fail(
-      'invalid_state',
-      `The agent has worked on ${clip(shared.path)}, which has uncommitted changes of the user, too. They have to say on the stage’s own screen whether it belongs to the product.`,
-    )
-  }
+  const undecided = usersFiles.find(({ asks, belongs }) => asks && belongs)
+  if (undecided) return fail('invalid_state', undecidedText(clip(undecided.path)))
   const phase = 'current' in view && typeof view.current === 'number' ? { phase: view.current } : {}
   return ok({
     projectName: clip(project.name, LONGEST_NAME),
@@ -123,7 +118,9 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
     ownWork: ownWorkIn(ownCommits).map(clip).join(' '),
-    uncommitted: `${unfinishedText(kind, project.id)} ${leftOutText(usersFiles)}`.trim(),
+    uncommitted: [unfinishedText(kind, project.id), pickedText(kind, usersFiles), leftOutText(usersFiles)]
+      .filter(Boolean)
+      .join(' '),
     objections: await objectionsAt(project.id, stage.number),
     stopsWork,
     ...phase,
@@ -145,7 +142,14 @@ function unfinishedText(kind: StageKind, projectId: string): string {
   return files.length ? `Adds what an agent hasn’t finished: ${clip(someOf(files, MOST_NAMED))}.` : ''
 }
 
-function leftOutText(files: readonly UsersFile[]): string {
+/** Names the user's own files that they have picked for the product at the checks. */
+function pickedText(kind: StageKind, usersFiles: readonly UsersFile[]): string {
+  const files = usersFiles.flatMap(({ path, belongs }) => (belongs ? path : []))
+  return kind === 'testing' && files.length ? `Adds your changes to ${clip(someOf(files, MOST_NAMED))}.` : ''
+}
+
+function leftOutText(usersFiles: readonly UsersFile[]): string {
+  const files = usersFiles.filter(({ asks }) => asks)
   if (!files.length) return ''
   const names = clip(
     someOf(

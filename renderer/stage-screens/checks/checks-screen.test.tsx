@@ -226,9 +226,9 @@ test('files that an agent has left unfinished are named before an approval merge
 
 test('the results are approved as they are seen, with a note', async () => {
   const usersFiles = [
-    { path: 'pay.js', belongs: true },
-    { path: 'round.js', belongs: false },
-    { path: 'salaries.txt', belongs: false },
+    { path: 'pay.js', belongs: true, asks: true },
+    { path: 'round.js', belongs: false, asks: true },
+    { path: 'salaries.txt', belongs: false, asks: false },
   ]
   shows({ ...ready, usersFiles })
   answer({ 'stage07:approve': () => refused('The code has changed.', 'gate_not_satisfied') })
@@ -241,6 +241,8 @@ test('the results are approved as they are seen, with a note', async () => {
   await expect.element(dialog).toHaveTextContent('Not checked: Build & run')
   await userEvent.keyboard(' Good. ')
   await dialog.getByRole('checkbox', { name: 'round.js' }).click()
+  // Who has left it out isn't asked again.
+  await expect.element(dialog.getByText('salaries.txt')).not.toBeVisible()
   await dialog.getByText('Approve', { exact: true }).click()
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('The code has changed.')
   expect(callsOf('stage07:approve')).toEqual([[PROJECT, 'Good.', 'results-9', ['pay.js', 'round.js']]])
@@ -248,4 +250,21 @@ test('the results are approved as they are seen, with a note', async () => {
   // Somebody has run a check again meanwhile.
   push('stage07:event', { ...ready, gateReasons: ['Checks are still running.'] })
   await expect.element(dialog.getByText('Approve', { exact: true })).toBeDisabled()
+})
+
+test('what “Build & run” hasn’t built yet can’t be approved', async () => {
+  const usersFiles = [{ path: 'round.js', belongs: false, asks: true }]
+  const checks = ready.checks.map(check => ({ ...check, isOfProduct: check.key === 'build' }))
+  shows({ ...ready, checks, usersFiles })
+  answer({ 'stage07:pick-files': () => ok(ready) })
+  await render(<App />)
+  await button('Approve Build-result.md').click()
+  const dialog = page.getByRole('dialog', { name: 'Approve Build-result.md' })
+  await expect.element(dialog.getByText('Approve', { exact: true })).toBeEnabled()
+  await dialog.getByRole('checkbox', { name: 'round.js' }).click()
+  await expect.element(dialog.getByText('Approve', { exact: true })).toBeDisabled()
+  await expect.element(dialog).toHaveTextContent('Build & run hasn’t seen the product with these files yet')
+  await dialog.getByRole('button', { name: 'Check again with these files' }).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(callsOf('stage07:pick-files')).toEqual([[PROJECT, ['round.js']]])
 })

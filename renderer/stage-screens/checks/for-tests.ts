@@ -53,6 +53,7 @@ export function checkOf(key: CheckKey, more: Partial<CheckView> = {}): CheckView
     startedAt: ago(5),
     canceled: false,
     hasLooked: true,
+    isOfProduct: false,
     findings,
     open,
     output: null,

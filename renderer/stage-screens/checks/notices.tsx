@@ -5,6 +5,7 @@ import { counted } from '../../ui/format'
 import { InlineAlert } from '../../ui/kit'
 import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import { interruptionReason, MissingRepository, OnlineButton, SentBack, WayOn } from '../common'
+import { PickFiles, usePickedFiles } from './pick-files'
 import type { LoadedStage07 } from './use-stage07'
 import { CHANGED_SINCE, countOf, needsRerun } from './words'
 
@@ -19,10 +20,25 @@ export function Notices07({ handle }: { handle: LoadedStage07 }) {
       {handle.state.phase === 'approved' && handle.state.stage.stale && (
         <InlineAlert tone="warning">{CHANGED_SINCE}</InlineAlert>
       )}
-      {needsRerun(handle.state) && (
-        <InlineAlert tone="warning">{handle.state.gateReasons.join(' ')}</InlineAlert>
-      )}
+      {needsRerun(handle.state) && <NeedsRerun handle={handle} />}
       <WaitingGate state={handle.state} />
+    </>
+  )
+}
+
+/** The checks have to run again. When the user’s own files are why, they say first which of them belong to the product. */
+function NeedsRerun({ handle }: { handle: LoadedStage07 }) {
+  const picked = usePickedFiles(handle)
+  const { gateReasons, usersFiles } = handle.state
+  return (
+    <>
+      <InlineAlert tone="warning">{gateReasons.join(' ')}</InlineAlert>
+      {usersFiles.some(({ asks }) => asks) && (
+        <PickFiles handle={handle} picked={picked} needsCheck>
+          Tick those in which you have mended something. The others stay in your folder, and nobody else gets
+          them.
+        </PickFiles>
+      )}
     </>
   )
 }
@@ -102,9 +118,11 @@ function StoppedRun({ state }: { state: Stage07View }) {
 }
 
 /** Why the results wait for an approval, although the stage’s gate is automatic. */
-function heldReason({ checks, stage, pending }: Pick<Stage07View, 'checks' | 'stage' | 'pending'>): string {
-  if (pending.length) {
-    const files = pending.length === 1 ? '1 changed file isn’t' : `${pending.length} changed files aren’t`
+function heldReason({ checks, stage, pending, usersFiles }: Stage07View): string {
+  const asked = usersFiles.flatMap(({ path, asks }) => (asks ? path : []))
+  const count = new Set([...pending, ...asked]).size
+  if (count) {
+    const files = count === 1 ? '1 changed file isn’t' : `${count} changed files aren’t`
     return `${files} part of the product yet. Approve Build-result.md: it shows them, and you decide.`
   }
 

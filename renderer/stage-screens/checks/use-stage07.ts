@@ -39,6 +39,9 @@ export function useStage07(projectId: string) {
       submit(() =>
         ask(() => bridge().approve(projectId, note, mark, belonging), 'Couldn’t approve the stage.'),
       ),
+    /** Answers with the refusal, or null. */
+    pickFiles: (paths: readonly string[]) =>
+      submit(() => ask(() => bridge().pickFiles(projectId, paths), 'Couldn’t run the checks again.')),
     checkLog: (check: CheckKey) => bridge().checkLog(projectId, check),
     /** Puts a summary of the run on the clipboard. */
     async share() {

@@ -406,8 +406,9 @@ describe('a merged phase', () => {
 })
 
 const USERS_FILES = [
-  { path: 'prices.js', belongs: true },
-  { path: 'pay.js', belongs: false },
+  { path: 'prices.js', belongs: true, asks: true },
+  { path: 'pay.js', belongs: false, asks: true },
+  { path: 'salaries.txt', belongs: false, asks: false },
 ]
 
 test('of the files that nobody has committed, the user picks those in which they have mended something', async () => {

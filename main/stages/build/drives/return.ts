@@ -3,7 +3,15 @@
 
 import { plural } from '../../../../common/amounts'
 import { newFailure, type Result } from '../../../core/result'
-import { ApartError, commitStage, GitError, mergeStage, type Tree } from '../../../git'
+import {
+  ApartError,
+  commitStage,
+  GitError,
+  leaveFilesOut,
+  mergeStage,
+  type Tree,
+  usersFiles,
+} from '../../../git'
 import type { PhaseTask } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { newestRun, pad2, targetOf } from '../../common/record'
@@ -108,12 +116,17 @@ async function mendFindings(record: Stage06Memory, drive: Drive, options: RoundO
   // With nothing left for an agent, the user has mended it by hand. Which of their files that was, only they know.
   record.asksForFiles = !tasksToDo.length && !options.takes && (await hasUsersFiles(record, drive))
   if (!record.asksForFiles) await mergeFixes(record, drive, options)
+  if (options.takes && record.checkout) await leaveFilesOut(record.checkout)
   log(record, run, { type: 'return-end', outcome: record.asksForFiles ? 'blocked' : 'done' })
   return !record.asksForFiles
 }
 
 const hasUsersFiles = (record: Stage06Memory, drive: Drive): Promise<boolean> =>
-  inCheckout(store, record, drive, async tree => (await tree.uncommitted()).users.length > 0)
+  inCheckout(store, record, drive, async () => {
+    const target = targetOf(record)
+    const files = await usersFiles(target.checkout, { mendsByHand: true, by: target })
+    return files.some(({ asks }) => asks)
+  })
 
 /** How many findings no agent could mend, and how many have no task at all. */
 function countUnfixed(record: Stage06Memory, findingIds: readonly string[]): number {

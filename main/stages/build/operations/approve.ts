@@ -6,7 +6,7 @@ import { LONGEST } from '../../../../common/limits'
 import { mayPass } from '../../../core/may-pass'
 import { exact, getShellEnv } from '../../../core/process'
 import { about, fail, type Result } from '../../../core/result'
-import { github, lockedGit, noteLeftOut, phaseUnpushed, plumbing } from '../../../git'
+import { github, leaveFilesOut, lockedGit, phaseUnpushed, plumbing } from '../../../git'
 import { firstPendingBefore, isStageDone, mustKnowComments } from '../../../pipeline'
 import { appendRunLogs, approvePhase as approveInService, inWorkspace } from '../../../session'
 import type { Run } from '../../../session/records'
@@ -117,8 +117,8 @@ async function mergeAndRecord(
     monitor(record, WATCH_BUSY_MS)
     return merged
   }
-  // The user was shown them, and has added what belongs to the phase. Without this note, later stages would only ask once more.
-  if (record.checkout) await noteLeftOut(record.checkout).catch(() => {})
+  // The user was shown them, and has added what belongs to the phase. Later phases and stages don't ask once more.
+  if (record.checkout) await leaveFilesOut(record.checkout).catch(() => {})
 
   const recorded = await recordMerge(record, run, row, { ...merged.data, note })
   if (!recorded.ok) {

@@ -195,7 +195,7 @@ test('what the agent writes into a file that the user has changed waits for thei
   const lines = must(await stage06.taskLog(t.id, 1, '1'))
   expect(lines.map(({ text }) => text).join('\n')).toContain('README.md had changes of yours before')
 
-  expect(must(await stage06.usersFiles(t.id))).toEqual([{ path: 'README.md', belongs: true }])
+  expect(must(await stage06.usersFiles(t.id))).toEqual([{ path: 'README.md', belongs: true, asks: true }])
   must(await stage06.takeFiles(t.id, ['README.md']))
   expect(t.remote.at(phase.branch!, 'README.md')).toContain('With a basket')
 })

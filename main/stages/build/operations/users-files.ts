@@ -5,7 +5,7 @@ import type { UsersFile } from '../../../../common/repositories'
 import { someOf } from '../../../../common/texts'
 import { getShellEnv } from '../../../core/process'
 import { fail, messageOf, ok, type Result } from '../../../core/result'
-import { commitPhase, hold, usersFiles as usersFilesIn } from '../../../git'
+import { answerForFiles, commitPhase, hold, usersFiles as usersFilesIn } from '../../../git'
 import { stageEnv } from '../../../session'
 import { newestRun, pad2 } from '../../common/record'
 import { exclusive, no, refusedNow } from '../../common/work'
@@ -20,9 +20,10 @@ import { outdateReport, recordCommit } from '../turns/commit'
 import type { StageAnswer } from './control'
 
 export const usersFiles = (projectId: string): Promise<Result<UsersFile[]>> =>
-  store.use(projectId, async ({ checkout }) => {
+  store.use(projectId, async record => {
+    const mendsByHand = stagePhase(record) === 'returned'
     try {
-      return ok(checkout ? await usersFilesIn(checkout) : [])
+      return ok(record.checkout ? await usersFilesIn(record.checkout, { mendsByHand }) : [])
     } catch (error) {
       return fail('git_failed', messageOf(error))
     }
@@ -75,6 +76,7 @@ async function takeOutOfPhase(
   const subject = `chore(stage-${pad2(record.stage.number)}): leave out ${someOf(files)}`
   try {
     const result = await commitPhase(target, { subject, body: '', run }, { env, takesBack: files })
+    await answerForFiles(target.checkout, Object.fromEntries(files.map(path => [path, false])))
     recordCommit(record, run, row, result)
     // Its checks have seen an older commit.
     if (result.commit) outdateReport(row)

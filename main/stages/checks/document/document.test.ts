@@ -23,6 +23,7 @@ const check = (name: string, more: Partial<CheckView> = {}): CheckView => {
     startedAt: null,
     canceled: false,
     hasLooked: true,
+    isOfProduct: false,
     output: null,
     config: null,
     costUsd: 0,

@@ -5,31 +5,33 @@ import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
-import { chooseFiles, commitCode, currentCode, hasUnpushedSecret, hold } from '../../../git'
+import { commitCode, currentCode, hasUnpushedSecret, hold } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
 import { stageEnv } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
 import { leakReason, leaksIn } from '../../build'
 import { approve as approveShown } from '../../common/approval'
 import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
+import { undecidedText } from '../../common/text'
 import { exclusive, no } from '../../common/work'
 import { CODE_CHANGED, checkedCode, gateReasons, noteCode, refusalOf } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { writeBuildResult } from '../run/document'
-import { BUILD_RESULT, log, store } from '../store'
+import { BUILD_RESULT, store } from '../store'
 import { startTestDeployment } from '../test-deployment'
 import { type Answer, refuse } from './control'
+import { keepPicked, pickedBefore } from './pick-files'
 
 /**
  * `mark` tells what the user was shown. The approval is refused when that has changed since. `belonging` are those of their
- * uncommitted files that belong to the product: only the stage's own screen has ticks for them. An approval from anywhere else
- * merges none.
+ * uncommitted files that belong to the product. Only the stage's own screen has ticks for them: an approval from anywhere else is for
+ * those that they have picked before.
  */
 export const approve = (
   projectId: string,
   note: string | null,
   mark: unknown,
-  belonging: readonly string[] = [],
+  belonging?: readonly string[],
 ): Answer =>
   store.use(projectId, async record => {
     if (isBusy(record)) return fail('busy', 'Wait for the checks and fixes to finish.')
@@ -39,12 +41,15 @@ export const approve = (
     const run = newestRun(record)
     if (reasons.length || !run) return fail('gate_not_satisfied', reasons.join(' '))
 
+    const undecided = belonging ? undefined : record.usersFiles.find(({ asks, belongs }) => asks && belongs)
+    if (undecided) return fail('gate_not_satisfied', undecidedText(undecided.path))
+
     const comment = givenText(note, LONGEST.approvalNote) || null
     let hasWrittenDocument = false
     const approved = await approveShown(store, record, mark, {
       shownWork: workWith(`Approving ${BUILD_RESULT}…`),
       async body() {
-        const chosen = await takeChoice(record, run, belonging)
+        const chosen = await takeChoice(record, run, belonging ?? pickedBefore(record))
         if (!chosen.ok) return chosen
         const committed = await commitChecked(record, run)
         if (!committed.ok) return committed
@@ -76,10 +81,7 @@ const workWith = (activity: string) => ({ ...workNow(activity), check: null, fix
 const OTHER_FILES =
   'The files that nobody has committed aren’t the ones that you were shown. Look at them before you approve.'
 
-/**
- * Keeps what the user has said of their uncommitted files. The checks have seen the folder with all of them, so the results count
- * for the code that has only some.
- */
+/** Keeps which of their uncommitted files the user has ticked, if these are still the files that they were shown. */
 async function takeChoice(
   record: Stage07Memory,
   run: Run,
@@ -92,13 +94,9 @@ async function takeChoice(
     noteCode(record, current)
     return fail('gate_not_satisfied', OTHER_FILES)
   }
-
-  const choices = current.users.map(({ path }) => [path, belonging.includes(path)])
-  await chooseFiles(record.checkout, Object.fromEntries(choices))
-  const chosen = await currentCode(targetOf(record))
-  noteCode(record, chosen)
-  if (chosen.code && chosen.code !== from) log(record, run, { type: 'chosen', from, to: chosen.code })
-  return ok(null)
+  await keepPicked(record, run, belonging)
+  const reasons = gateReasons(record)
+  return reasons.length ? fail('gate_not_satisfied', reasons.join(' ')) : ok(null)
 }
 
 /**

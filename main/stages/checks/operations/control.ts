@@ -14,6 +14,7 @@ import { rerunCheck } from '../../build'
 import { isBusy, newestRun, targetOf } from '../../common/record'
 import { isOpen, putRun } from '../../common/runs'
 import { isIdle, no, refusedElsewhere, refusedNow } from '../../common/work'
+import type { CheckState } from '../definition'
 import { checkedCode, isOpenButForCode, noteCode, refusalOf, stagePhase } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { runOverride, testingPolicy } from '../policy/policy'
@@ -156,8 +157,13 @@ export const rerun = (projectId: string, key: string): Answer =>
     }
     if (row.status === 'running') return fail('busy', `${row.def.name} is running.`)
     if (waitsForCheck(record, row.def.key)) return store.reply(record)
-    if (isClosedRun(run) && !record.working) return startPass(record, { kind: 'new-run' })
+    return runAgain(record, [row])
+  })
 
+/** Runs these checks once more, in the same run if that is still open. */
+export async function runAgain(record: Stage07Memory, rows: readonly CheckState[]): Answer {
+  if (isClosedRun(newestRun(record)) && !record.working) return startPass(record, { kind: 'new-run' })
+  for (const row of rows) {
     const queued = row.id ? await rerunCheck(row.id) : null
     const isRefused = queued?.ok === false
     if (isRefused && !record.working) return queued
@@ -167,8 +173,9 @@ export const rerun = (projectId: string, key: string): Answer =>
       row.canceled = false
     }
     queueCheck(record, row.def.key)
-    return drive(record)
-  })
+  }
+  return drive(record)
+}
 
 // ── Stopping ─────────────────────────────────────────────────────────────────────────────────────────────────────
 

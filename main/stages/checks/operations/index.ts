@@ -7,6 +7,7 @@ import { approve } from './approve'
 import { begin, cancel, rerun, resume, start, state } from './control'
 import { dismiss, dismissMany } from './dismiss'
 import { createFixTasks, fix, stopFix } from './fix'
+import { pickFiles } from './pick-files'
 import { checkLog, reveal, share } from './show'
 
 export const stage07 = {
@@ -23,6 +24,7 @@ export const stage07 = {
   fix,
   createFixTasks,
   stopFix,
+  pickFiles,
   approve,
   approveShown: (projectId, mark, { note } = {}) => approve(projectId, note ?? null, mark),
   checkLog,

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ensureCheckout } from '../../../git'
@@ -13,6 +13,7 @@ import { testStages } from '../../for-tests'
 import { finding } from '../findings/finding'
 import { lint } from '../kinds/lint'
 import { unitTests } from '../kinds/unit-tests'
+import { configOf } from '../outcome'
 import type { Stage07View } from '../records'
 import { testShop } from '../run/for-tests'
 import { stage07 } from '.'
@@ -133,10 +134,20 @@ test('only what was checked can be approved, and an answer that is lost changes 
   })
 })
 
+/** A test fails, and the user mends that by hand with these files. They have others in the folder since before. */
+async function mendedShop(mended: Record<string, string>, others: Record<string, string> = {}) {
+  const t = await testShop({ 'check.js': "console.log('Too late')\n" })
+  for (const [path, text] of Object.entries(others)) t.checkout.write(path, text)
+  await t.run(NEW_RUN)
+  expect(await t.findings('unit')).toEqual(['Too late: open'])
+  for (const [path, text] of Object.entries(mended)) t.checkout.write(path, text)
+  const record = await t.run({ kind: 'check', key: 'unit' })
+  return { ...t, record }
+}
+
 test('what nobody has committed is merged only by who was shown it', async () => {
-  const t = await testShop()
-  t.checkout.write('check.js', '// Mine\n')
-  const record = await t.run(NEW_RUN)
+  const t = await mendedShop({ 'check.js': '// Mine\n' })
+  const { record } = t
   expect([record.error, record.stage.status, record.pending]).toEqual([null, 'needs_review', ['check.js']])
   // As if the file had come to light only now.
   Object.assign(record, { pending: [], usersFiles: [] })
@@ -155,42 +166,72 @@ test('what nobody has committed is merged only by who was shown it', async () =>
 })
 
 test('of the user’s own files, those are merged that they have ticked', async () => {
-  const t = await testShop()
-  t.checkout.write('README.md', 'Half a thought\n')
-  t.checkout.write('round.js', 'export const round = Math.round\n')
-  t.checkout.write('salaries.txt', 'private\n')
-  await t.run(NEW_RUN)
+  const t = await mendedShop(
+    { 'check.js': '', 'round.js': 'export const round = Math.round\n' },
+    { 'README.md': 'Half a thought\n', 'salaries.txt': 'private\n' },
+  )
   const shown = must(await stage07.state(t.id))
   expect(shown.usersFiles.toSorted((one, other) => one.path.localeCompare(other.path))).toEqual([
-    { path: 'README.md', belongs: true },
-    { path: 'round.js', belongs: false },
-    { path: 'salaries.txt', belongs: false },
+    { path: 'check.js', belongs: true, asks: true },
+    { path: 'README.md', belongs: false, asks: false },
+    { path: 'round.js', belongs: false, asks: true },
+    { path: 'salaries.txt', belongs: false, asks: false },
   ])
 
-  expect(must(await stage07.approve(t.id, null, shown.approves?.mark, ['round.js'])).phase).toBe('approved')
+  const picked = ['check.js', 'round.js']
+  expect(must(await stage07.approve(t.id, null, shown.approves?.mark, picked)).phase).toBe('approved')
   await vi.waitFor(() => expect(t.remote.at('main', 'round.js')).toContain('round'))
   expect(t.remote.at('main', 'README.md')).not.toContain('Half')
   expect(t.checkout.status()).toBe(' M README.md\n?? salaries.txt')
   expect(t.remote.git('log', '--all', '--format=%h', '--', 'salaries.txt')).toBe('')
 })
 
-test('whoever approves elsewhere merges nothing of the user’s, since only the screen asks for it', async () => {
-  const t = await testShop()
-  t.checkout.write('check.js', '// Mine\n')
-  await t.run(NEW_RUN)
-  const { approves } = must(await stage07.state(t.id))
-  expect(must(await stage07.approveShown(t.id, approves!.mark)).phase).toBe('approved')
-  await vi.waitFor(() => expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('satisfied'))
+test('whoever approves elsewhere merges nothing of the user’s that they haven’t picked', async () => {
+  const t = await mendedShop({ 'check.js': '' }, { 'README.md': 'Mine\n' })
+  const approveElsewhere = async () => {
+    const { approves } = must(await stage07.state(t.id))
+    return stage07.approveShown(t.id, approves!.mark)
+  }
+  // Without it, the test would fail.
+  expect(await approveElsewhere()).toMatchObject({ error: { message: expect.stringContaining('check.js') } })
+  must(await stage07.pickFiles(t.id, ['check.js']))
+  expect(must(await approveElsewhere()).phase).toBe('approved')
+  await vi.waitFor(() => expect(t.remote.at('main', 'check.js')).toBe(''))
   expect(t.remote.git('log', '--all', '--format=%h', '-SMine')).toBe('')
-  expect(t.checkout.status()).toBe(' M check.js')
+  expect(t.checkout.status()).toBe(' M README.md')
+})
+
+test('a file that is picked last is built before it is merged', async () => {
+  const t = await mendedShop({ 'check.js': '', 'round.js': '' })
+  // As "Build & run", this check looks at what would be merged.
+  const builds: string[][] = []
+  vi.spyOn(unitTests, 'run').mockImplementation(context =>
+    context.asMerged(async folder => {
+      builds.push(readdirSync(folder))
+      const config = configOf(context, 'Script')
+      return { hasLooked: true, status: 'passed', summary: 'Built', findings: [], config }
+    }),
+  )
+  await t.run({ kind: 'check', key: 'unit' })
+  const { approves, checks } = must(await stage07.state(t.id))
+  expect(checks.map(({ isOfProduct }) => isOfProduct)).toEqual([false, true])
+  const picked = ['check.js', 'round.js']
+  expect(await stage07.approve(t.id, null, approves?.mark, picked)).toMatchObject({
+    error: { code: 'gate_not_satisfied' },
+  })
+
+  must(await stage07.pickFiles(t.id, picked))
+  await t.idle()
+  expect(builds).toEqual([expect.not.arrayContaining(['round.js']), expect.arrayContaining(['round.js'])])
+  const built = must(await stage07.state(t.id))
+  expect(must(await stage07.approve(t.id, null, built.approves?.mark, picked)).phase).toBe('approved')
+  await vi.waitFor(() => expect(t.remote.at('main', 'round.js')).toBe(''))
 })
 
 test('a secret’s value in what nobody has committed isn’t merged', async () => {
-  const t = await testShop()
   const value = 'sk_live_51H8x9Qz'
+  const t = await mendedShop({ 'check.js': `export const key = '${value}'\n` })
   must(await create({ scope: 'workspace', projectId: null, stages: [7], name: 'STRIPE_KEY', value }))
-  t.checkout.write('check.js', `export const key = '${value}'\n`)
-  await t.run(NEW_RUN)
   const { approves } = await vi.waitFor(async () => {
     const view = must(await stage07.state(t.id))
     expect(view.pending).toEqual(['check.js'])

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { chooseFiles, enterStage, hold } from '../../../git'
+import { answerForFiles, enterStage, hold } from '../../../git'
 import { gitProject } from '../../../git/for-tests'
 import { asMerged } from './as-merged'
 
@@ -19,7 +19,7 @@ test('a build gets all that an approval would merge, and nothing that only this 
   shop.write('README.md', 'Mine\n')
   rmSync(join(shop.path, 'src/old.ts'))
   // Of their new files, only those that the user has picked belong to the product.
-  await chooseFiles(target.checkout, { 'src/new/pay.ts': true })
+  await answerForFiles(target.checkout, { 'src/new/pay.ts': true })
   let copy = ''
   const seen = await hold(target, {}, tree =>
     asMerged(target, { env: process.env }, tree, async folder => {

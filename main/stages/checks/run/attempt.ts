@@ -4,7 +4,7 @@ import { ERROR_RULE } from '../../../../common/finding-rules'
 import { someOf } from '../../../../common/texts'
 import { redact } from '../../../core/process'
 import { messageOf } from '../../../core/result'
-import { checkCode } from '../../../git'
+import { checkCode, noteFindings } from '../../../git'
 import { noteSuccessfulUse } from '../../../integrations'
 import { path } from '../../../session'
 import type { RunCheck } from '../../../session/records'
@@ -16,7 +16,7 @@ import type { CheckState } from '../definition'
 import { finding, timeoutFinding } from '../findings/finding'
 import { fingerprint } from '../findings/fingerprint'
 import { minutesText, tail } from '../findings/words'
-import { isOpenFinding } from '../gate'
+import { isAllWell, isOpenFinding } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { configOf, fullOutput } from '../outcome'
 import type { CheckOutcome, LineLevel, OutputLine, Verdict } from '../records'
@@ -88,6 +88,8 @@ interface AttemptResult {
   code: string | null
   /** Paths in the checkout that the check has written. */
   wrote: string[]
+  /** The check has left out the user's files that aren't part of the product. */
+  isOfProduct: boolean
 }
 
 /** Runs the check in the checkout. When that throws, or takes too long, the outcome says so. */
@@ -104,7 +106,11 @@ async function resultOf(
   const onLimit = () => {
     isLate = true
   }
-  const context = contextOf(record, drive, { tree, reports }, row, { add, onLimit })
+  let isOfProduct = false
+  const onLeavingOut = () => {
+    isOfProduct = true
+  }
+  const context = contextOf(record, drive, { tree, reports }, row, { add, onLimit, onLeavingOut })
   const runDefinition = async () => {
     try {
       const { result, stashed } = await tree.guard(def.name, () => def.run(context))
@@ -116,13 +122,17 @@ async function resultOf(
     }
   }
   const { onlyReads } = def
-  const checked = await checkCode(targetOf(record), runDefinition, { env: drive.env, onlyReads })
+  const checked = await checkCode(targetOf(record), runDefinition, {
+    env: drive.env,
+    onlyReads,
+    isAllWell: isAllWell(record),
+  })
   const { result, code, wrote, others } = checked
   if (others.length) add(`Changed meanwhile, and maybe not seen: ${someOf(others)}`, 'warn')
   const outcome = isLate
     ? withTimeLimit(result, row, stepMs(record), lines)
     : await withFullDisk(result, tree.path, lines)
-  return { outcome, code, wrote }
+  return { outcome, code, wrote, isOfProduct }
 }
 
 interface FinishedAttempt extends AttemptResult {
@@ -137,13 +147,20 @@ async function keepResult(
   drive: Drive,
   { tree }: Place,
   row: CheckState,
-  { outcome, code, wrote, checkId, attempt, durationMs }: FinishedAttempt,
+  { outcome, code, wrote, isOfProduct, checkId, attempt, durationMs }: FinishedAttempt,
   add: AddLine,
 ): Promise<void> {
   const { def } = row
   const { status, review, hasLooked, costUsd = 0 } = outcome
   const summary = redact(outcome.summary)
   const reportedIds = await keepFindings(record, drive, row, checkId, outcome, tree.path)
+  const openFindings = row.findings.filter(isOpenFinding)
+  if (hasLooked && openFindings.length) {
+    await noteFindings(
+      targetOf(record),
+      openFindings.flatMap(({ file }) => file ?? []),
+    )
+  }
   const lostIds = lostTestIds(row, outcome)
   const config = { ...outcome.config }
   // Colleagues read the log, too, and have the checkout in another folder.
@@ -168,6 +185,7 @@ async function keepResult(
     ...(review && { review }),
     code,
     wrote,
+    ...(isOfProduct && { isOfProduct }),
     // Without a look at the code, the findings only say why there was none, as "Docker isn’t running". The next attempt replaces them.
     blind: hasLooked ? [] : reportedIds,
     ...(lostIds.length && { lost: lostIds }),

@@ -15,16 +15,20 @@ import { writeBuildResult } from './document'
 import { queueCheck } from './queue'
 
 /**
- * Queues the checks whose results are of older code, as after a fix. Answers whether there are any. The LLM review is left out: it costs
- * money, and reads the changes in its next round. After a stopped fix nothing is queued, since the user isn't done with the code.
+ * The checks whose results are of older code, as after a fix. The LLM review is left out: it costs money, and reads the changes in its next
+ * round.
+ */
+export const outdatedChecks = ({ checks, code: currentCode }: Pick<Stage07Memory, 'checks' | 'code'>) =>
+  checks.filter(({ def, code }) => def.key !== 'llm_review' && code !== null && code !== currentCode)
+
+/**
+ * Queues the checks whose results are of older code. Answers whether there are any. After a stopped fix nothing is queued, since the user
+ * isn't done with the code.
  */
 export async function queueOutdated(record: Stage07Memory, { env }: Drive): Promise<boolean> {
   record.code = (await currentCode(targetOf(record), { env })).code
   if (record.leftFiles.length) return false
-  // `code` is a digest: the check's own is of the code that it has seen.
-  const outdated = record.checks.filter(
-    ({ def, code }) => def.key !== 'llm_review' && code !== null && code !== record.code,
-  )
+  const outdated = outdatedChecks(record)
   for (const { def } of outdated) queueCheck(record, def.key)
   return outdated.length > 0
 }
@@ -44,7 +48,9 @@ export async function closePass(record: Stage07Memory, drive: Drive): Promise<bo
 
   // A merge would bring some files in another form than the checks have seen, or files that nobody has committed: half of a stopped fix,
   // or the user's own work. A person has to decide about those.
-  const hasDoubtfulFiles = current !== null && (current.differs || current.pending.length > 0)
+  const hasDoubtfulFiles =
+    current !== null &&
+    (current.differs || current.pending.length > 0 || current.users.some(({ asks }) => asks))
   await completeRun(store, record, run, {
     status: gateReasons(record).length || hasDoubtfulFiles ? 'needs_review' : 'done',
     since: workedSince(record),

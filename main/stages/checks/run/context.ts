@@ -31,12 +31,20 @@ export interface Place {
 /** The testing time limit, for each program of a check. */
 export const stepMs = ({ policy }: Pick<Stage07Memory, 'policy'>): number => policy.timeoutMinutes * 60_000
 
+interface ContextEvents {
+  add: AddLine
+  /** A program has taken longer than it may. */
+  onLimit(): void
+  /** The check leaves out the user's files that aren't part of the product. */
+  onLeavingOut(): void
+}
+
 export function contextOf(
   record: Stage07Memory,
   drive: Drive,
   { tree, reports }: Place,
   row: CheckState,
-  { add, onLimit }: { add: AddLine; onLimit(): void },
+  { add, onLimit, onLeavingOut }: ContextEvents,
 ): CheckContext {
   const { project, stage } = record
   const { env: shellEnv, signal, run } = drive
@@ -66,11 +74,15 @@ export function contextOf(
     testedByCommand: async () =>
       testedByCommand(record, (await currentCode(targetOf(record), { env: shellEnv })).code),
     async keptByUser() {
+      onLeavingOut()
       const { users } = await currentCode(targetOf(record), { env: shellEnv })
       return users.flatMap(({ path, belongs }) => (belongs ? [] : path))
     },
     writtenByChecks: async () => (await currentCode(targetOf(record), { env: shellEnv })).left,
-    asMerged: work => asMerged(targetOf(record), drive, tree, work),
+    asMerged(work) {
+      onLeavingOut()
+      return asMerged(targetOf(record), drive, tree, work)
+    },
     log: (text, level) => add(redact(text), level),
     progress(sub, fraction = null) {
       row.sub = sub

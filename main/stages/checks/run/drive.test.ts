@@ -186,7 +186,7 @@ test('what a stopped fix has left belongs to the next one, and what a blocked on
   expect(await t.findings('lint')).toEqual(['no-debugger: fixed', 'no-empty: open'])
 })
 
-test('clean results open the gate by themselves, and bring along nothing that the checks have written', async () => {
+test('clean results open the gate by themselves, and bring along nothing that the checks or the user have written', async () => {
   // The first time, somebody edits a file meanwhile.
   const writes = `import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 if (!existsSync('coverage')) writeFileSync('price.js', '2')
@@ -194,6 +194,7 @@ mkdirSync('coverage', { recursive: true })
 writeFileSync('coverage/index.html', '')
 `
   const t = await testShop({ 'check.js': writes, 'price.js': '1', 'more.js': '' })
+  // It was so when the product was approved, perhaps on another computer. Nothing here has to be mended, so nobody is asked.
   t.checkout.write('more.js', 'export const more = 1\n')
   t.checkout.write('salaries.txt', 'private\n')
   const record = await t.run(NEW_RUN)
@@ -205,22 +206,18 @@ writeFileSync('coverage/index.html', '')
     'needs_review',
     left('coverage, price.js'),
   ])
-  expect(record.pending).toEqual(['more.js'])
-  const ines = ['-c', 'user.name=Ines', '-c', 'user.email=ines@example.com']
-  t.checkout.git(...ines, 'commit', '--quiet', '--message', 'Raise the price', 'price.js')
-  await t.run(NEW_RUN)
-  // Somebody may still be at it.
-  expect([record.error, record.stage.status, record.pending]).toEqual([null, 'needs_review', ['more.js']])
-  t.checkout.git('add', 'more.js')
-  t.checkout.git(...ines, 'commit', '--quiet', '--message', 'Sell more')
-  await t.run(NEW_RUN)
+  expect(record.pending).toEqual([])
+  t.checkout.git('checkout', '--quiet', '--', 'price.js')
+  await t.run({ kind: 'check', key: 'lint' })
   expect([record.error, record.stage.status, record.gitError]).toEqual([null, 'done', left('coverage')])
-  await vi.waitFor(() => expect(t.remote.at('main', 'more.js')).toContain('more'))
-  expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('**Gate satisfied.**')
-  expect([t.remote.git('ls-tree', '--name-only', 'main'), t.checkout.status()]).toEqual([
+  await vi.waitFor(() =>
+    expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('**Gate satisfied.**'),
+  )
+  expect([t.remote.git('ls-tree', '--name-only', 'main'), t.remote.at('main', 'more.js')]).toEqual([
     expect.not.stringMatching(/coverage|salaries/),
-    '?? coverage/\n?? salaries.txt',
+    '',
   ])
+  expect(t.checkout.status()).toBe(' M more.js\n?? coverage/\n?? salaries.txt')
 })
 
 test('a run that somebody cancels while a fix is made keeps nothing of it', async () => {

@@ -1,12 +1,12 @@
 /** The dialog that approves the results of a run, which also merges the stage’s branch. */
 import { Check, CircleCheck } from 'lucide-react'
-import { useState } from 'react'
 import { standingOf } from '../../../../common/finding-rules'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage07View } from '../../../../main/stages/checks/records'
 import { counted, pad2 } from '../../../ui/format'
 import { Icon, InlineAlert } from '../../../ui/kit'
-import { ApprovalDialog, UsersFiles, useNeighbours } from '../../common'
+import { ApprovalDialog, useNeighbours } from '../../common'
+import { checksOfProduct, PickFiles, usePickedFiles } from '../pick-files'
 import type { LoadedStage07 } from '../use-stage07'
 import { gateLines } from '../words'
 import styles from './dialogs.module.css'
@@ -20,10 +20,15 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
   const { next } = useNeighbours()
   const { state } = handle
   const unchecked = state.checks.flatMap(check => (standingOf(check) === 'unchecked' ? check.name : []))
-  const [belonging, setBelonging] = useState(() =>
-    state.usersFiles.flatMap(({ path, belongs }) => (belongs ? path : [])),
-  )
+  const picked = usePickedFiles(handle)
+  const unseenBy = picked.hasChanged ? checksOfProduct(state) : ''
   const usersPaths = state.usersFiles.map(({ path }) => path)
+
+  function disabledReason(): string {
+    if (!unseenBy) return state.gateReasons.join(' ')
+    return `${unseenBy} hasn’t seen the product with these files yet. Check again, or change the ticks back.`
+  }
+
   return (
     <ApprovalDialog
       handle={handle}
@@ -31,10 +36,10 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
       subtitle={subtitleOf(state, next)}
       labels={['Approve', 'Approving…']}
       icon={Check}
-      disabled={state.gateReasons.length > 0}
-      disabledReason={state.gateReasons.join(' ')}
+      disabled={state.gateReasons.length > 0 || unseenBy !== ''}
+      disabledReason={disabledReason()}
       isAnswered={state.stage.status === 'done'}
-      approve={(note, mark) => handle.approve(note, mark, belonging)}
+      approve={(note, mark) => handle.approve(note, mark, picked.ticked)}
       placeholder="Goes into Build-result.md and the approval"
       onClose={onClose}
     >
@@ -52,10 +57,10 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
         </InlineAlert>
       )}
       <Pending files={state.pending.filter(path => !usersPaths.includes(path))} />
-      <UsersFiles files={usersPaths} ticked={belonging} onChange={setBelonging}>
-        The checks have run with them. Those that are ticked go into the product. The others stay in your
-        folder, and nobody else gets them.
-      </UsersFiles>
+      <PickFiles handle={handle} picked={picked} needsCheck={unseenBy !== ''} onPicked={onClose}>
+        Those that are ticked go into the product. The others stay in your folder, and nobody else gets them:
+        if the checks only passed with one of them, the product lacks that.
+      </PickFiles>
     </ApprovalDialog>
   )
 }

@@ -1,11 +1,12 @@
 /** Asks which of the files that the user has changed themselves belong to the product. The others stay in the folder, and nobody gets them. */
 import type { ReactNode } from 'react'
+import type { UsersFile } from '../../../../common/repositories'
 import { counted } from '../../../ui/format'
 import { Checkbox, InlineAlert } from '../../../ui/kit'
 import styles from './users-files.module.css'
 
 interface UsersFilesProps {
-  files: readonly string[]
+  files: readonly UsersFile[]
   ticked: readonly string[]
   onChange: (ticked: string[]) => void
   /** What becomes of the files that are ticked, and of the others. */
@@ -15,27 +16,65 @@ interface UsersFilesProps {
 }
 
 export function UsersFiles({ files, ticked, onChange, children, action }: UsersFilesProps) {
-  if (!files.length) return null
+  const asked = files.filter(({ asks, belongs }) => asks || belongs)
+  const others = files.filter(file => !asked.includes(file))
+  const ticks = { ticked, onChange }
+  if (!asked.length) {
+    return (
+      <LeftOut files={others} {...ticks}>
+        {children}
+        {action}
+      </LeftOut>
+    )
+  }
   return (
     <InlineAlert
       tone="info"
-      title={`Your changes to ${counted(files.length, 'file')} aren’t part of the product yet`}
+      title={`Your changes to ${counted(asked.length, 'file')} aren’t part of the product yet`}
     >
       {children}
-      <ul aria-label="Files that you have changed" className={styles.files}>
-        {files.map(file => (
-          <li key={file}>
-            <Checkbox
-              label={<code>{file}</code>}
-              checked={ticked.includes(file)}
-              onChange={event =>
-                onChange(event.target.checked ? [...ticked, file] : ticked.filter(other => other !== file))
-              }
-            />
-          </li>
-        ))}
-      </ul>
+      <Ticks label="Files that you have changed" files={asked} {...ticks} />
+      <LeftOut files={others} {...ticks} />
       {action}
     </InlineAlert>
+  )
+}
+
+interface TicksProps extends Pick<UsersFilesProps, 'files' | 'ticked' | 'onChange'> {
+  label: string
+}
+
+const Ticks = ({ label, files, ticked, onChange }: TicksProps) => (
+  <ul aria-label={label} className={styles.files}>
+    {files.map(({ path }) => (
+      <li key={path}>
+        <Checkbox
+          label={<code>{path}</code>}
+          checked={ticked.includes(path)}
+          onChange={event =>
+            onChange(event.target.checked ? [...ticked, path] : ticked.filter(other => other !== path))
+          }
+        />
+      </li>
+    ))}
+  </ul>
+)
+
+/** The files that nobody has to be asked for again. Whoever has changed their mind finds them here. */
+function LeftOut({
+  files,
+  ticked,
+  onChange,
+  children,
+}: Omit<TicksProps, 'label'> & { children?: ReactNode }) {
+  if (!files.length) return null
+  return (
+    <details className={styles.leftOut}>
+      <summary>
+        {counted(files.length, 'changed file')} of yours stay{files.length === 1 && 's'} out
+      </summary>
+      {children}
+      <Ticks label="Files that stay out" files={files} ticked={ticked} onChange={onChange} />
+    </details>
   )
 }

@@ -66,7 +66,7 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
       subtitle={subtitleOf(state, phase, isLast)}
       labels={buttonLabels()}
       icon={GitMerge}
-      disabled={isHeldUp || hasFilesToAdd}
+      disabled={isHeldUp || hasFilesToAdd || (!isMerged && usersFiles.isLoading)}
       disabledReason={disabledReason()}
       approve={(note, mark) => handle.approvePhase({ phase: phase.number, note, continueNext }, mark)}
       leaveOut={handle.leaveOutFiles}

@@ -7,7 +7,7 @@ import type { LoadedStage06 } from '../use-stage06'
 
 /** The user's own files, and those of them that are ticked. */
 export function useUsersFiles(projectId: string) {
-  const { data, reload } = useApi(
+  const { data, loading, reload } = useApi(
     'stage06.users-files',
     () => ask(() => window.plovin!.stage06.usersFiles(projectId)),
     [projectId],
@@ -19,7 +19,9 @@ export function useUsersFiles(projectId: string) {
   /** The agent has worked on these, too. */
   const agentsFiles = files.flatMap(({ path, belongs }) => (belongs ? path : []))
   return {
-    files: files.map(({ path }) => path),
+    files,
+    /** Nobody knows yet what there is to ask. */
+    isLoading: loading,
     agentsFiles,
     ticked: choice ?? agentsFiles,
     setTicked,
