@@ -32,15 +32,21 @@ const UNBUFFERED: [string, string] = ['x-accel-buffering', 'no']
 /** In characters. Longer messages of the model server are cut off. */
 const MESSAGE_LENGTH = 280
 
-export function gatewayApp(house: House): Hono {
-  const app = new Hono()
+interface Asked {
+  Variables: {
+    /** Why whoever asks isn't let in any more. Null: they still are. */
+    lookAgain: () => Promise<Response | null>
+  }
+}
+
+export function gatewayApp(house: House): Hono<Asked> {
+  const app = new Hono<Asked>()
 
   app.use(async (c, next) => {
-    const key = /^Bearer (\S+)$/i.exec(c.req.header('authorization') ?? '')?.[1]
-    const holder = key ? await holderOfKey(house, key) : null
-    // Clients fetch their key again when they get this status, so nothing else may answer with it.
-    if (!holder) return refuse(c, 401, 'This gateway key isn’t known here.')
-    if (!holder.isMember) return refuse(c, 403, 'Only members of the workspace can use its AI models.')
+    const lookAgain = () => refusalOf(house, c)
+    const refusal = await lookAgain()
+    if (refusal) return refusal
+    c.set('lookAgain', lookAgain)
     await next()
   })
 
@@ -60,13 +66,29 @@ export function gatewayApp(house: House): Hono {
   return app
 }
 
+async function refusalOf(house: House, c: Context): Promise<Response | null> {
+  const key = /^Bearer (\S+)$/i.exec(c.req.header('authorization') ?? '')?.[1]
+  const holder = key ? await holderOfKey(house, key) : null
+  // Clients fetch their key again when they get this status, so nothing else may answer with it.
+  if (!holder) return refuse(c, 401, 'This gateway key isn’t known here.')
+  return holder.isMember ? null : refuse(c, 403, 'Only members of the workspace can use its AI models.')
+}
+
 /** Sends the request to the server with the AI models, and its answer back as it comes. */
-async function passOn(c: Context, models: ModelServer, path: string): Promise<Response> {
+async function passOn(c: Context<Asked>, models: ModelServer, path: string): Promise<Response> {
   const headers = new Headers(pick(c.req.raw.headers, REQUEST_HEADERS))
   if (models.key) {
     headers.set('authorization', `Bearer ${models.key}`)
     headers.set('x-api-key', models.key)
   }
+  let refusal: Response | null = null
+  /** The request may take an hour to arrive. Without its end, the models don't answer. */
+  async function* untilRefused(body: AsyncIterable<Uint8Array>) {
+    yield* body
+    refusal = await c.get('lookAgain')()
+    if (refusal) throw new Error('Removed meanwhile')
+  }
+  const { body } = c.req.raw
   let answer: Response
   try {
     answer = await fetch(models.address.replace(/\/v1$/, '') + path, {
@@ -74,9 +96,10 @@ async function passOn(c: Context, models: ModelServer, path: string): Promise<Re
       headers,
       signal: c.req.raw.signal,
       redirect: 'error',
-      ...(c.req.method === 'POST' && { body: c.req.raw.body, duplex: 'half' }),
+      ...(body && { body: NodeStream.from(untilRefused(body)), duplex: 'half' }),
     } as RequestInit)
   } catch (error) {
+    if (refusal) return refusal
     if (!c.req.raw.signal.aborted) console.error('[services] models', error)
     return refuse(c, 502, 'The server with the AI models didn’t answer.')
   }
@@ -112,7 +135,7 @@ async function* untilHungUp(answer: AsyncIterable<Uint8Array>, signal: AbortSign
 }
 
 /** The models of a server that has only the usual list. All of them are taken to be able to use tools. */
-async function plainList(c: Context, models: ModelServer): Promise<Response> {
+async function plainList(c: Context<Asked>, models: ModelServer): Promise<Response> {
   const plain = await passOn(c, models, '/v1/models')
   if (!plain.ok) return plain
   const { data } = (await plain.json()) as { data?: object[] }

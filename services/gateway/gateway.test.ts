@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -111,7 +111,14 @@ test('a refusal of the operator’s server is told in a sentence, and its 401 is
 })
 
 test('who was removed from the workspace uses its models no longer, though their key stays the same', async () => {
-  const { server, idToken, base } = await withModels((_, response) => void response.end('{}'))
+  const answered: string[] = []
+  const { server, idToken, base } = await withModels(async (request, response) => {
+    const body = await text(request).catch(() => null)
+    // The request has broken off.
+    if (body === null) return
+    answered.push(body)
+    response.end('{}')
+  })
   const admin = bearer(idToken)
   const members = `${server.at.pipeline}/workspace/members`
   const invite = { email: 'mia@example.com', role: 'admin' }
@@ -127,6 +134,16 @@ test('who was removed from the workspace uses its models no longer, though their
   expect(await ask()).toBe(403)
   await send('GET', `${server.at.pipeline}/me`, undefined, mia)
   expect(await ask()).toBe(200)
+
+  // This request is on its way for longer than she is a member.
+  const late = request(`${base}/v1/messages`, { method: 'POST', headers: bearer(token) })
+  const lateAnswer = once(late, 'response')
+  late.write('{"late":')
+  await wait(100)
   expect((await send('DELETE', `${members}/${id}`, undefined, admin)).status).toBe(204)
+  late.end('true}')
+  const [refusal] = await lateAnswer
+  refusal.resume()
+  expect([refusal.statusCode, answered]).toEqual([403, ['{}']])
   expect(await ask()).toBe(403)
 })
