@@ -35,5 +35,6 @@ export const MOST_ATTACHMENTS = 5
 export const MOST_SECRET_STAGES = 10
 
 const KB = 1024
+const MB = 1024 * KB
 /** In bytes. */
-export const LARGEST = { messageFile: 20 * KB * KB, pipelineFile: 256 * KB } as const
+export const LARGEST = { messageFile: 20 * MB, pipelineFile: 256 * KB } as const

@@ -10,13 +10,16 @@ const MODE_MARK = '--'
 const MODE_SUFFIX = new RegExp(`${MODE_MARK}(${STAGE_MODES.join('|')})$`)
 const LONGEST_ID = 64
 
-/** What a stage does differently from its kind. Templates of older applications say it at the end of the stage's id. */
+/** The mode that a stage of a template works in. Services that don't know modes have only kept it in the stage's id. */
 export const modeOf = (stage: { id: string; kind: StageKind; mode?: StageMode | null }): StageMode | null =>
   validMode(stage.kind, stage.mode) ?? validMode(stage.kind, MODE_SUFFIX.exec(stage.id)?.[1])
 
 const baseId = (id: string): string => id.replace(MODE_SUFFIX, '')
 
-/** The id of a template's stage says how the stage works, so that templates keep it wherever they go. */
+/**
+ * Writes the mode at the end of the stage's id, as in "stg_1--brand_kit". Services and applications that don't know
+ * modes keep the ids, and so the modes with them.
+ */
 export function idWithMode(id: string, mode: StageMode | null): string {
   if (!mode) return baseId(id)
   const suffix = MODE_MARK + mode

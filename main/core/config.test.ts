@@ -111,9 +111,9 @@ test.each([
 
 test('a plain-HTTP site is reached through the test proxy', () => {
   const through = (port: string) => loadConfig({ PLOVIN_ENV: 'test', PLOVIN_TEST_PROXY_PORT: port })
-  expect(siteOrigin(false, 'shop.test', through('8080'))).toBe('http://shop.test:8080')
-  expect(siteOrigin(false, 'shop.test', through('80'))).toBe('http://shop.test')
-  expect(siteOrigin(true, 'shop.test', through('8080'))).toBe('https://shop.test')
+  expect(siteOrigin('shop.test', { https: false }, through('8080'))).toBe('http://shop.test:8080')
+  expect(siteOrigin('shop.test', { https: false }, through('80'))).toBe('http://shop.test')
+  expect(siteOrigin('shop.test', { https: true }, through('8080'))).toBe('https://shop.test')
 })
 
 test('the process keeps one record, and the entry may set it first', () => {

@@ -1,4 +1,5 @@
-// Every setting that the main process takes from its environment, read once into one record.
+// The settings that the main process takes from its environment, read once into one record. Those of updates are in
+// `main/updates/config.ts`, and those of the services in `services/settings.ts`.
 
 import { ACCOUNT_PORTAL } from '../../common/account-portal'
 import { type Env, type Family, OS } from './platform'
@@ -241,7 +242,7 @@ export const serverHost = (server: string): string =>
   /^\[([^\]]*)\](?::\d+)?$/.exec(server)?.[1] ?? /^([^:]+):\d+$/.exec(server)?.[1] ?? server
 
 /** The address of a deployed site. In test mode a local proxy stands in front of it, with a port of its own. */
-export function siteOrigin(https: boolean, host: string, settings: Config = config()): string {
+export function siteOrigin(host: string, { https }: { https: boolean }, settings: Config = config()): string {
   if (https) return `https://${host}`
   const port = settings.testMode ? settings.testProxyPort : null
   return port && port !== 80 ? `http://${host}:${port}` : `http://${host}`

@@ -138,7 +138,7 @@ function addressLine({ hostname, https, configured }: DeployFacts): string {
   const proxy = https
     ? ' HTTPS ends at Cloudflare / Nginx Proxy Manager: the container gets plain HTTP with X-Forwarded-Proto: https and X-Forwarded-Host.'
     : ''
-  return `- Address: ${siteOrigin(https, hostname)}${suggested}.${proxy}`
+  return `- Address: ${siteOrigin(hostname, { https })}${suggested}.${proxy}`
 }
 
 const FROM_TRACKED_FILES =

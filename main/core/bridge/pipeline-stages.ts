@@ -3,7 +3,7 @@
 // `mark` is a digest of what the user was shown. When that has changed since, their approval is refused. `token` stands for
 // a file that they have picked.
 
-import type { UsersFile } from '../../../common/repositories'
+import type { UsersFile } from '../../../common/own-work'
 import type {
   EarlierPhase,
   PhaseApproval,

@@ -1,6 +1,6 @@
 // What the screens are shown of every stage, whichever its kind.
 
-import type { OwnCommit } from '../../../common/repositories'
+import type { OwnCommit } from '../../../common/own-work'
 import type { FailureKind } from '../../../common/runs'
 import type { Run, Stage } from '../../session/records'
 import type { WayOn } from '../result'

@@ -22,7 +22,7 @@ const ELSEWHERE_MS = 2000
 
 export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}): Promise<StepResult> {
   const { plan, setup } = context
-  const base = siteOrigin(plan.https, plan.hostname)
+  const base = siteOrigin(plan.hostname, plan)
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
   /** Set when name servers still lead to where the address was before. */
   let lookup: Asking['lookup']

@@ -70,15 +70,17 @@ export function portsInUse(output: string): Map<number, PortUser> {
   return users
 }
 
-/**
- * The row of the checks before a deployment that tells whether the ports are free. `configured`: they are the user's own choice.
- * Never throws.
- */
+interface AskedPorts {
+  projectId: string
+  ports: readonly number[]
+  /** Whether the user has chosen them, in the environment's setup. Otherwise another port will do as well. */
+  areChosen: boolean
+}
+
+/** The row of the checks before a deployment that tells whether the ports are free on the host. Never throws. */
 export async function hostPortsCheck(
   host: SshHost,
-  ports: readonly number[],
-  projectId: string,
-  configured: boolean,
+  { projectId, ports, areChosen }: AskedPorts,
   env: Env,
   signal?: AbortSignal,
 ): Promise<PreflightRow> {
@@ -88,7 +90,7 @@ export async function hostPortsCheck(
     status,
     detail,
   })
-  const portsText = `${ports.join(' / ')} (${configured ? 'set in the environment setup' : 'automatic'})`
+  const portsText = `${ports.join(' / ')} (${areChosen ? 'set in the environment setup' : 'automatic'})`
   const { code, stdout } = await ssh(host, LIST_PORTS, env, { signal, timeoutMs: CHECK_MS })
   if (code !== 0) return row('warn', `${portsText} · couldn’t check them on the host`)
 
@@ -100,7 +102,7 @@ export async function hostPortsCheck(
   })
   if (!takenPorts.length) return row('ok', portsText)
   const inUse = `In use on the host: ${takenPorts.join(', ')}.`
-  if (!configured) return row('ok', `${portsText}. ${inUse} The new version takes the next free port.`)
+  if (!areChosen) return row('ok', `${portsText}. ${inUse} The new version takes the next free port.`)
   const isOne = takenPorts.length === 1
   return row(
     'fail',

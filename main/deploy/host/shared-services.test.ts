@@ -123,8 +123,8 @@ await describeStack('services that versions share', kit => {
     await HOST_STEPS.start_container(second)
     await expect.poll(() => ask(second).catch(() => '')).toMatch(/^1:/)
 
-    const check = (ports: number[], id: string, configured = false) =>
-      hostPortsCheck(login, ports, id, configured, engine.env)
+    const check = (ports: number[], projectId: string, areChosen = false) =>
+      hostPortsCheck(login, { projectId, ports, areChosen }, engine.env)
     const ports = [first.plan.hostPort ?? 0, await freePort()]
     expect(await check(ports, first.project.id)).toMatchObject({ status: 'ok' })
     expect(await check(ports, 'other')).toMatchObject({

@@ -160,7 +160,7 @@ async function cloudflareMode({ plan, signal, add }: StepContext): ReturnType<ty
  * The mode, as far as the address itself shows it: the user may not have let the application read the zone's settings.
  */
 async function modeAtAddress(hostname: string, signal: AbortSignal): Promise<'flexible' | null> {
-  const httpOrigin = siteOrigin(false, hostname)
+  const httpOrigin = siteOrigin(hostname, { https: false })
   const result = await httpCheck(`${httpOrigin}/`, signal)
   return isCloudflareCircle(result) ? 'flexible' : null
 }

@@ -5,7 +5,7 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
-import type { UsersFile } from '../../../common/repositories'
+import type { UsersFile } from '../../../common/own-work'
 import type { Checkout } from '../checkout-types'
 import { SUBMODULE_MODE } from '../commands/add'
 import type { CheckoutHandle } from '../commands/git'

@@ -1,7 +1,7 @@
 // Tells who has made a commit. The application's commits name their project in the message, and those of agents have an
 // address of their own as committer. All others were made by people themselves: these are "own" commits.
 
-import type { OwnCommit } from '../../../common/repositories'
+import type { OwnCommit } from '../../../common/own-work'
 import { AMENDED_KEY, amendedHere } from './amended'
 import { type CheckoutHandle, must } from './git'
 import { PRODUCT } from './identity'

@@ -3,7 +3,7 @@
 // and approved by name.
 
 import { join } from 'node:path'
-import type { OwnCommit } from '../../../common/repositories'
+import type { OwnCommit } from '../../../common/own-work'
 import { makes } from '../../../common/stage-kinds'
 import { approvedTip } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'

@@ -1,7 +1,7 @@
 // One person's application, as far as it works on a repository, in a process of its own, so that a test can end it the hard
 // way. It does what the test orders, with the calls that the stages make, and keeps nothing else.
 
-import type { OwnCommit } from '../../../common/repositories'
+import type { OwnCommit } from '../../../common/own-work'
 import { loadConfig, setConfig } from '../../core/config'
 import type { Env } from '../../core/platform'
 import { hold } from '../checkout/hold'

@@ -148,15 +148,19 @@ async function commitToBuildOn(handle: CheckoutHandle, base: string): Promise<st
   }
 
   // The user's own commits on the branch stay here. With another version of the file among them, that one would be lost.
-  const isChangedHere =
-    local &&
-    (await must(handle, ['rev-list', '--max-count=1', local, '--not', tip, '--', PIPELINE_FILE_PATH])) !==
-      '' &&
-    (await blobAt(handle, local)) !== (await blobAt(handle, tip))
-  if (!isChangedHere) return tip
-  throw new GitError(
-    `${PIPELINE_FILE_PATH} was changed on ${base} in ${handle.display}, and nobody has pushed that. Push it, then retry.`,
-  )
+  if (local && (await hasUnpushedVersion(handle, local, tip))) {
+    throw new GitError(
+      `${PIPELINE_FILE_PATH} was changed on ${base} in ${handle.display}, and nobody has pushed that. Push it, then retry.`,
+    )
+  }
+  return tip
+}
+
+/** Whether a commit that only the local branch has leaves the file with other content than the remote's. */
+async function hasUnpushedVersion(handle: CheckoutHandle, local: string, tip: string): Promise<boolean> {
+  const args = ['rev-list', '--max-count=1', local, '--not', tip, '--', PIPELINE_FILE_PATH]
+  const hasOwnChange = (await must(handle, args)) !== ''
+  return hasOwnChange && (await blobAt(handle, local)) !== (await blobAt(handle, tip))
 }
 
 /**

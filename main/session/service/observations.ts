@@ -18,7 +18,7 @@ export function observeStages(next: Observer | null): void {
 }
 
 /** A failure of the observer is written to the log, and disturbs nobody. */
-export function tell(observation: StageObservation): void {
+export function tellObserver(observation: StageObservation): void {
   try {
     observer?.(observation)
   } catch (error) {
@@ -27,11 +27,11 @@ export function tell(observation: StageObservation): void {
 }
 
 /** Shows the observer what was read, and hands it on. */
-export async function seen<T>(
-  pending: Promise<Result<T>>,
-  observation: (data: T) => StageObservation,
+export async function showObserver<T>(
+  request: Promise<Result<T>>,
+  observationOf: (data: T) => StageObservation,
 ): Promise<Result<T>> {
-  const result = await pending
-  if (result.ok) tell(observation(result.data))
-  return result
+  const answer = await request
+  if (answer.ok) tellObserver(observationOf(answer.data))
+  return answer
 }

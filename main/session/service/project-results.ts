@@ -7,7 +7,7 @@ import { ok, type Result } from '../../core/result'
 import { listeners } from '../listeners'
 import type { PipelineTemplate, Project, Stage } from '../records'
 import { call, path } from './client'
-import { tell } from './observations'
+import { tellObserver } from './observations'
 
 /** For so long a template isn't read again. */
 const TEMPLATE_MS = 60_000
@@ -26,7 +26,7 @@ export async function projectResult(pending: Promise<Result<Project>>): Promise<
   if (!result.ok || !result.data) return result
   const project = await withStageModes(result.data)
   noteIteration(project)
-  tell({ kind: 'project', project })
+  tellObserver({ kind: 'project', project })
   return ok(project)
 }
 

@@ -15,15 +15,15 @@ import type {
   TemplatePlan,
 } from '../records'
 import { call, callOnce, path } from './client'
-import { seen } from './observations'
+import { showObserver } from './observations'
 import { isMissingRoute, orGone, orNoTemplateSwitch, orNoVersions } from './older-service'
 import { projectResult } from './project-results'
 
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** `seen` shows the answer to whoever watches the stages, so that notices need few requests of their own. */
+/** `showObserver` shows the answer to whoever watches the stages, so that notices need few requests of their own. */
 export const listProjects = () =>
-  seen(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
+  showObserver(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
 
 /**
  * Whatever equals a secret is replaced in requests, unless it is marked as `exact`. That would break the repository's name and
@@ -83,7 +83,7 @@ export const integrationsSummary = () => call<IntegrationsSummary>('GET', '/inte
 // ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const getStages = (projectId: string) =>
-  seen(call<Stage[]>('GET', path`/projects/${projectId}/stages`), stages => ({
+  showObserver(call<Stage[]>('GET', path`/projects/${projectId}/stages`), stages => ({
     kind: 'stages',
     projectId,
     stages,
@@ -91,7 +91,7 @@ export const getStages = (projectId: string) =>
 
 export function approveStage(projectId: string, stageNumber: number, approval: Approval) {
   const answer = call<Stage>('POST', path`/projects/${projectId}/stages/${stageNumber}/approve`, approval)
-  return seen(answer, stage => ({ kind: 'approved', projectId, stage }))
+  return showObserver(answer, stage => ({ kind: 'approved', projectId, stage }))
 }
 
 // ── Template and pipeline file ───────────────────────────────────────────────────────────────────────────────────

@@ -1,6 +1,6 @@
 // What the testing stage remembers of a project while the application runs.
 
-import type { UsersFile } from '../../../common/repositories'
+import type { UsersFile } from '../../../common/own-work'
 import type { TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { Artifact, Stage } from '../../session/records'
 import type { StageRecord } from '../common/record'

@@ -1,7 +1,7 @@
 // What the testing stage knows of its checks and what they found, what its log tells of them, and what its screen is shown.
 
 import type { CheckKey } from '../../../common/checks'
-import type { UsersFile } from '../../../common/repositories'
+import type { UsersFile } from '../../../common/own-work'
 import type { AuthoredView, Work } from '../../core/bridge/stage-view'
 import type { LlmReviewMode, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { WayOn } from '../../core/result'

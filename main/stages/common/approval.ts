@@ -1,7 +1,7 @@
 // The end of a stage: the user approves what they saw, and the stage's work is merged into the base branch.
 
 import type { SeenLines } from '../../../common/edits'
-import type { OwnCommit } from '../../../common/repositories'
+import type { OwnCommit } from '../../../common/own-work'
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, messageOf, ok, type Result } from '../../core/result'

@@ -1,7 +1,7 @@
 // What every stage remembers of a project while the application runs. After a restart, all of it is read again: from the
 // pipeline service, from the repository, and from the files in which this computer notes what it still has to do.
 
-import type { OwnCommit } from '../../../common/repositories'
+import type { OwnCommit } from '../../../common/own-work'
 import { stageOfKind } from '../../../common/stage-kinds'
 import { pad2 } from '../../../common/texts'
 import type { TakenOver, Work } from '../../core/bridge/stage-view'

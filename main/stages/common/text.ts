@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { plural } from '../../../common/amounts'
 import type { Effort } from '../../../common/features'
 import { jsonIn } from '../../../common/json'
-import type { OwnCommit } from '../../../common/repositories'
+import type { OwnCommit } from '../../../common/own-work'
 import { dashed, isObject, someOf } from '../../../common/texts'
 
 /** One line of at most so many characters. */

@@ -3,7 +3,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { plural } from '../../../common/amounts'
-import type { UsersFile } from '../../../common/repositories'
+import type { UsersFile } from '../../../common/own-work'
 import { kindOf } from '../../../common/stage-kinds'
 import { someOf } from '../../../common/texts'
 import type { StageView } from '../../core/bridge/stage-view'

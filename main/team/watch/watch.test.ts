@@ -17,7 +17,7 @@ import {
 } from '../../session'
 import { must, testServices } from '../../session/for-tests'
 import type { Run, StageStatus } from '../../session/records'
-import { tell as observed } from '../../session/service/observations'
+import { tellObserver as observed } from '../../session/service/observations'
 import { resolve } from '../../session/workspace/access'
 import { invite } from '../../session/workspace/members'
 import { registerNotices } from '../notices'

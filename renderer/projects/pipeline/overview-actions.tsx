@@ -33,7 +33,7 @@ export function OverviewActions({
   const status = stage && shownStatus(stage)
   const isDone = status === 'done'
   // A stage may also need something else from the user, as their answers. Then there is nothing to review yet.
-  const isReviewable = isDone || (status === 'needs_review' && !askedAt(stage!))
+  const isReviewable = isDone || (stage && status === 'needs_review' && !askedAt(stage))
   return (
     <>
       {isLoopProject(project) && (

@@ -64,7 +64,7 @@ export const MODE_META: Record<StageMode, ModeWords> = {
 }
 
 /** What a stage does in its standard mode. Only kinds that have other modes as well are here. */
-const USUAL: Partial<Record<StageKind, string>> = {
+const STANDARD_NOTE: Partial<Record<StageKind, string>> = {
   premise: 'Brainstorm and SPEC for a product.',
   visual_identity:
     'Agents design three logo directions with their colors and typography (a brand kit can still be added).',
@@ -81,7 +81,7 @@ export function modeOptions(kind: StageKind): ModeOption[] {
   const { modes = [] } = traitsOf(kind) ?? {}
   if (!modes.length) return []
   return [
-    { mode: null, label: 'Standard', note: USUAL[kind] ?? 'The kind’s usual work.' },
+    { mode: null, label: 'Standard', note: STANDARD_NOTE[kind] ?? 'The kind’s usual work.' },
     ...modes.map(mode => ({ mode, label: MODE_META[mode].label, note: MODE_META[mode].note })),
   ]
 }

@@ -1,7 +1,7 @@
 // Files that the user has changed and never committed. They stay in the folder, unless the user says that they belong to the
 // product: an agent may have built on one.
 
-import type { UsersFile } from '../../../../common/repositories'
+import type { UsersFile } from '../../../../common/own-work'
 import { someOf } from '../../../../common/texts'
 import { getShellEnv } from '../../../core/process'
 import { fail, messageOf, ok, type Result } from '../../../core/result'

@@ -23,7 +23,7 @@ class Overtaken extends Error {
   /** There is a newer deployment, so nobody goes on with this one. */
   readonly isReplaced: boolean
 
-  constructor(isReplaced: boolean) {
+  constructor({ isReplaced }: { isReplaced: boolean }) {
     super(
       isReplaced
         ? 'Somebody else has deployed since: the newest deployment wins.'
@@ -166,10 +166,10 @@ function overtakenBy(
   // The service makes deployments by itself. As long as nobody has begun with one, it doesn't count.
   const newest = deployments.find(each => each.imageTag !== null || !isNotBegun(each))
   if (!newest) return null
-  if (newest.id !== context.deployment.id) return new Overtaken(true)
+  if (newest.id !== context.deployment.id) return new Overtaken({ isReplaced: true })
   const knownRunIds = record.deployments.find(({ id }) => id === newest.id)?.runIds ?? []
   const hasForeignRun = newest.runIds.some(id => id !== run.run.id && !knownRunIds.includes(id))
-  return hasForeignRun ? new Overtaken(false) : null
+  return hasForeignRun ? new Overtaken({ isReplaced: false }) : null
 }
 
 // ── A deployment that can't be finished ──────────────────────────────────────────────────────────────────────────

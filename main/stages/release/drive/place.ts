@@ -9,7 +9,7 @@ type Place = Pick<EnvironmentRecord, 'url' | 'host' | 'container' | 'proxy' | 'd
 
 /** Where visitors open the release: "https://shop.example.com" */
 export const addressOf = ({ plan, config }: ReleaseEntry): string =>
-  siteOrigin(plan.route !== 'docker' || plan.https, config.hostname)
+  siteOrigin(config.hostname, { https: plan.route !== 'docker' || plan.https })
 
 export function placeOf(entry: ReleaseEntry): Place {
   const { plan, config } = entry

@@ -201,7 +201,12 @@ async function routeItem(
   const hostPorts = ports.length ? ports.map(port => port.host) : autoHostPorts
   const [target, published, certificate, zone, isHidden] = await Promise.all([
     targetCheck(config, { proxyHost: new URL(url).hostname, dockerHost: host?.host ?? null }),
-    host && hostPortsCheck(host, hostPorts, project.id, ports.length > 0, env).catch(() => null),
+    host &&
+      hostPortsCheck(
+        host,
+        { projectId: project.id, ports: hostPorts, areChosen: ports.length > 0 },
+        env,
+      ).catch(() => null),
     // Null when nobody can tell whether there is a certificate.
     findCertificate(session, [hostname], within(ASK_MS)).then(Boolean, () => null),
     cloudflareReady().then(ready => (ready ? zoneInfo(hostname, within(ASK_MS)) : null)),

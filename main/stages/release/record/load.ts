@@ -96,7 +96,7 @@ export async function load(record: Stage10Memory): Promise<Result<unknown>> {
   if (environment.ok) record.environment = environment.data
 
   const { hostname, proxied = false } = record.testSetup ?? {}
-  record.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(proxied, hostname) : null)
+  record.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(hostname, { https: proxied }) : null)
   const [image] = await Promise.all([readImage(record, tested.ok ? tested.data : []), readEvents(record)])
   record.image = image
   record.local = lastChecks(record)

@@ -25,7 +25,7 @@ export function productionUrl(record: Stage10Memory): string | null {
   if (!hostname) return null
   // Vercel and Cloudflare's proxy bring certificates of their own.
   const hasHttps = live?.deployment.route === 'vercel' || live?.entry?.plan.https || config?.proxied
-  return siteOrigin(Boolean(hasHttps), hostname)
+  return siteOrigin(hostname, { https: Boolean(hasHttps) })
 }
 
 export function productionOf(record: Stage10Memory, route: DeployRoute): Stage10View['production'] {

@@ -33,7 +33,8 @@ export async function checkHost(context: StepContext): Promise<CheckResult> {
   const chosenPorts = setup?.ports?.map(port => port.host) ?? []
   // Where the user has chosen none, the project's versions change between two ports of its own.
   const hostPorts = chosenPorts.length ? chosenPorts : portPair(project.id)
-  const portsRow = await hostPortsCheck(host, hostPorts, project.id, chosenPorts.length > 0, env, signal)
+  const askedPorts = { projectId: project.id, ports: hostPorts, areChosen: chosenPorts.length > 0 }
+  const portsRow = await hostPortsCheck(host, askedPorts, env, signal)
   return {
     rows: [row('host', 'ok', `${plan.host} · Docker ${dockerAnswer} · ${builds}`), portsRow],
     ...(portsRow.status === 'fail' && { problem: portsRow.detail }),

@@ -145,7 +145,7 @@ const ADDRESS = 'the test address'
 /** The reason of values that are taken over from a version that another computer has deployed. */
 export const FROM_RUNNING = 'the version that runs now'
 const GENERATED = 'generated (random, kept encrypted)'
-const originOf = ({ https, hostname }: RuleInput) => hostname && siteOrigin(https, hostname)
+const originOf = ({ https, hostname }: RuleInput) => hostname && siteOrigin(hostname, { https })
 /** Whether the variable tells the product at which address to listen, and not where it is reached. */
 const listensEverywhere = ({ example }: RuleInput) => example === '0.0.0.0' || example === '::'
 

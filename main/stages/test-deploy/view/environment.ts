@@ -73,7 +73,7 @@ export function partsOfNewest(record: Stage08Memory): EnvironmentParts {
 }
 
 function urlOf({ hostname, https, vercel, githubActions }: DeployPlan): string | null {
-  if (hostname) return siteOrigin(https, hostname)
+  if (hostname) return siteOrigin(hostname, { https })
   return vercel?.url ? `https://${vercel.url}` : (githubActions?.url ?? null)
 }
 

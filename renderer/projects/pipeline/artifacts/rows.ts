@@ -208,15 +208,17 @@ export function buildGroups<Phase extends BuildPhase>(
   }))
 }
 
-/** Puts the phases of earlier iterations first. Those of the current one have no `iteration`, and come last. */
-const sortKey = ({ iteration = 1000, number }: BuildPhase) => iteration * 1000 + number
+/** Phases of the current iteration have no `iteration`. They come last. */
+const iterationOf = ({ iteration = Number.MAX_SAFE_INTEGER }: BuildPhase) => iteration
+const byIterationAndNumber = (one: BuildPhase, other: BuildPhase) =>
+  iterationOf(one) - iterationOf(other) || one.number - other.number
 
 function pullRows<Phase extends BuildPhase>(
   { stageNumber, phases }: ImplementationPhases<Phase>,
   stage: Stage | undefined,
   statuses: ToolStatuses,
 ) {
-  const sortedPhases = phases.toSorted((a, b) => sortKey(a) - sortKey(b))
+  const sortedPhases = phases.toSorted(byIterationAndNumber)
   return sortedPhases.flatMap((phase, index) => {
     const producer = producerOf(stage, '', phase.agent, statuses)
     return pullRow(stageNumber, phase, sortedPhases[index + 1] ?? null, producer) ?? []
