@@ -1,6 +1,6 @@
 /** Asks which of the files that the user has changed themselves belong to the product. The others stay in the folder, and nobody gets them. */
 import type { ReactNode } from 'react'
-import type { UsersFile } from '../../../../common/repositories'
+import type { UsersFile } from '../../../../common/own-work'
 import { counted } from '../../../ui/format'
 import { Checkbox, InlineAlert } from '../../../ui/kit'
 import styles from './users-files.module.css'
