@@ -61,7 +61,8 @@ function AddressDialog({ projectId, saveLabel, onMoved, onClose }: AddressDialog
   const { repositoryUrl, repository } = project.data?.facts ?? {}
   // Null until the user types: the project may still be loading.
   const [typedAddress, setTypedAddress] = useState<string | null>(null)
-  const address = typedAddress ?? repositoryUrl ?? repository ?? ''
+  const savedAddress = repositoryUrl ?? repository ?? ''
+  const address = typedAddress ?? savedAddress
   const isAddress = isRepository(address)
   const { busy, error, run } = useAction<'save'>()
 
@@ -83,6 +84,7 @@ function AddressDialog({ projectId, saveLabel, onMoved, onClose }: AddressDialog
       subtitle="For everybody who works on this project."
       icon={GitBranch}
       busy={busy !== null}
+      unsaved={address !== savedAddress}
       onClose={onClose}
       onSubmit={submit}
       footer={

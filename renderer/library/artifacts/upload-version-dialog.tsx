@@ -24,6 +24,7 @@ export function UploadVersionDialog({ onClose, ...options }: UploadVersionDialog
       title="Upload a new version"
       subtitle="Replace an artifact with a copy you edited."
       busy={isUploading}
+      unsaved={form.note.trim() !== ''}
       onClose={onClose}
       onSubmit={form.upload}
       footer={

@@ -51,6 +51,7 @@ export function ImportRepositoryDialog({
       title="Import repository"
       subtitle="Plovin reads the codebase and rebuilds the spec before the pipeline resumes."
       busy={submitting}
+      unsaved={form.isTyped && !imported}
       onClose={close}
       footerNote="Read-only until you approve the first push"
       footer={

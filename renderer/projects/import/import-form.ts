@@ -98,6 +98,8 @@ export function useImportForm(onImported: (project: Project, startFrom: StartFro
     isBranchInvalid,
     projectName,
     setTypedName,
+    /** What would have to be typed again. */
+    isTyped: gitUrl.trim() !== '' || Boolean(typedName?.trim()),
     startFrom,
     setStartFrom,
     templates,

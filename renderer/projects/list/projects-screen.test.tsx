@@ -479,6 +479,9 @@ describe('an import', () => {
     await expect.element(page.getByText(/^Use an HTTPS or SSH Git URL/)).toBeVisible()
     await field('Repository URL').fill('git@code.example:acme/shop.git')
     await expect.element(field('Project name')).toHaveValue('Shop')
+    // What was typed isn't lost by that.
+    await userEvent.keyboard('{Escape}')
+    await button('Keep editing').click()
     await page.getByRole('combobox', { name: 'Branch' }).fill('trunk')
     await page.getByRole('radio', { name: 'Start at Stage 01' }).click()
     await button('Import repository').last().click()
