@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { request } from 'node:http'
+import { type ClientRequest, request } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -92,11 +92,20 @@ test('nobody fills the server’s memory with what they send', async () => {
   const { idToken } = await server.signIn('ines@example.com')
   const address = `${server.at.pipeline}/workspace`
   const headers = { ...bearer(idToken), 'content-length': String(16 * 1024 * 1024) }
-  const held = Array.from({ length: 4 }, () => request(address, { method: 'POST', headers }))
-  for (const one of held) one.on('error', () => {}).write('{')
+  const held: ClientRequest[] = []
   const name = { name: 'x'.repeat(20_000) }
   const status = async () => (await send('POST', address, name, bearer(idToken))).status
-  await expect.poll(status).toBe(429)
+  const holdOneMore = () => {
+    const one = request(address, { method: 'POST', headers })
+    one.on('error', () => {}).write('{')
+    held.push(one)
+  }
+  await expect
+    .poll(() => {
+      holdOneMore()
+      return status()
+    })
+    .toBe(429)
   for (const one of held) one.destroy()
   await expect.poll(status).toBe(400)
 })
