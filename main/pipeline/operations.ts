@@ -3,7 +3,7 @@
 
 import { parseGitUrl } from '../../common/repositories'
 import { kindOf } from '../../common/stage-kinds'
-import { fail, type Result } from '../core/result'
+import type { Result } from '../core/result'
 import {
   forgetAddress,
   forgetCheckout,
@@ -47,11 +47,7 @@ export async function moveProject(id: string, newAddress: string): Promise<Resul
   const moved = await service.updateProject(text(id), {
     repository: { repositoryName: name, repositoryUrl: url },
   })
-  if (!moved.ok) return moved
-  if (moved.data.facts.repositoryUrl !== url) {
-    return fail('move_unsupported', 'The Pipeline API can’t change a repository’s address yet. Update it.')
-  }
-  forgetAddress(text(id))
+  if (moved.ok) forgetAddress(text(id))
   return moved
 }
 

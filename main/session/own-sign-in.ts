@@ -15,8 +15,8 @@ interface OwnSignIn<T> {
 
 /**
  * Finds the user's own file, with what is in it. The first person on a computer has the plain file, and whoever comes after
- * them one with an ending; the plain file says whose it is, unless it is an old one. Work that was begun for somebody names
- * their `account`: they may have signed out since.
+ * them one with an ending; the plain file says whose it is, unless it was written before anybody was known to be signed in.
+ * Work that was begun for somebody names their `account`: they may have signed out since.
  */
 export async function ownSignIn<T extends { owner?: string }>(
   read: (whose: string) => Promise<T | null>,

@@ -73,8 +73,7 @@ function addressInData(userData: string): string | null {
 }
 
 /**
- * The address in a folder that belongs to no data folder, and so has a hash of the data folder's path in it. Earlier
- * versions of the application wait here only.
+ * The address in a folder that belongs to no data folder, and so has a hash of the data folder's path in it.
  */
 function addressInShared(userData: string): string {
   const name = createHash('sha256').update(userData).digest('hex').slice(0, 16)

@@ -4,9 +4,8 @@
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
 import { MOST_SECRET_STAGES } from '../../common/limits'
-import { keyIdOf } from '../../common/node/vault-key-id'
 import { may } from '../../common/roles'
-import type { SecretEnvelope, SecretRecord } from '../../main/session/account-records'
+import type { SecretRecord } from '../../main/session/account-records'
 import { type House, newId } from '../house'
 import { answer } from '../http/answers'
 import { readBody, Time } from '../http/body'
@@ -14,7 +13,6 @@ import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { isDuplicate, lockRow } from '../storage/database'
 import type { Db } from '../storage/records'
-import { teamKeyOf } from './gateway-keys'
 import type { AccountTables } from './tables'
 
 /** A sealed value, with all that its owner's key needs to open it. */
@@ -131,12 +129,9 @@ async function replaceValue(
   { envelope, stages }: NewValue,
 ): Promise<SecretRow> {
   const now = house.now().toISOString()
-  const teamKey = house.embedded ? null : await teamKeyOf(house, caller)
   return house.db.transaction().execute(async tx => {
     await lockRow(tx, 'secrets', id)
-    const secret = secretRecord(await secretById(tx, caller, id))
-    if (teamKey) mustStayShared(secret.envelope, envelope, keyIdOf(teamKey))
-
+    await secretById(tx, caller, id)
     await tx
       .updateTable('secrets')
       .set({
@@ -203,19 +198,6 @@ async function mustHaveProject(db: Db, caller: Caller, id: string): Promise<void
     .where('workspace_id', '=', caller.workspaceId)
     .executeTakeFirst()
   if (!project) throw notFound('project')
-}
-
-/**
- * Refuses a new value that is sealed under another key than the team's, when the
- * old one was sealed under that. Earlier versions of the application know only
- * their user's own key: everybody else's stages would go without the secret.
- */
-function mustStayShared(stored: SecretEnvelope, replacement: SecretEnvelope, teamKeyId: string): void {
-  if (stored.keyId !== teamKeyId || replacement.keyId === teamKeyId) return
-  throw new Refusal(
-    'conflict',
-    'Your colleagues’ stages read this secret, too, and your version of Plovin Arbenza would keep the new value from them. Update it, start it again, and rotate the secret then.',
-  )
 }
 
 /**

@@ -1,4 +1,3 @@
-import { createHmac } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { testHouse } from '../for-tests'
 import { newId } from '../house'
@@ -23,10 +22,6 @@ test('a token counts for its own installation, its own session and one hour, and
     return answer.status
   }
   expect(await ask(good)).toBe(200)
-  // Made without a library, as earlier versions did: nobody is signed out by an update.
-  const earlier = `${encode({ alg: 'HS256', typ: 'JWT' })}.${payload}`
-  const sealed = createHmac('sha256', house.keys.signing).update(earlier).digest('base64url')
-  expect(await ask(`${earlier}.${sealed}`)).toBe(200)
   const refused = {
     unsigned: `${encode({ alg: 'none', typ: 'JWT' })}.${payload}.`,
     'signed for something else': `${encode({ alg: 'none', typ: 'JWT' })}.${payload}.${signature}`,

@@ -15,9 +15,9 @@ export interface HostContainer {
   version: string
   /** The host's port that it was started on. */
   port: number | null
-  /** A digest of the setup that the container was started with; empty on old ones. */
+  /** A digest of the setup that the container was started with. Empty: a rollback has started it on a computer without the setup. */
   mark: string
-  /** When its deployment was created, as "2026-01-31T14:03:59.000Z"; empty on old ones. */
+  /** When its deployment was created, as "2026-01-31T14:03:59.000Z" */
   since: string
   /** The image's name, or its id when that name belongs to another image by now. */
   image: string

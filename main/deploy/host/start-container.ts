@@ -193,7 +193,8 @@ async function replaceOutdated(
   const { plan, setup, setupMark, add } = context
   const { name, port, version, mark } = existing
   const isLiveNow = isLive(existing, context)
-  // Containers of old versions of this application have no mark. While visitors are on one, that alone is no reason to replace it.
+  // Whoever goes back to a version without having the setup starts a container without a mark. While visitors are on one, that alone
+  // is no reason to replace it.
   const hasOtherSetup = setup !== null && mark !== setupMark && (mark !== '' || !isLiveNow)
   const hasOtherBuild = !plan.compose && existing.image !== imageToRun(context)
   const hasOtherPort = fixedPort !== undefined && port !== fixedPort

@@ -141,13 +141,13 @@ function copyFinder(
 export async function recoverFolderState(handle: CheckoutHandle): Promise<void> {
   if (guardedRepositories.has(handle.gitDir)) return
   const lastSign = await stat(signFile(handle)).catch(() => null)
-  // What was written later is no work of the program, which has ended with the application. Earlier versions gave no signs: after
-  // an update in the middle of the work, all that has changed counts as the program's.
+  if (!lastSign) return
+  // What was written later is no work of the program, which has ended with the application.
   const suspects: Suspects = changed => {
     const suspectOf = suspectsByReports(handle.dir, handle.gitDir)(changed)
     return path => {
       const file = lstatSync(join(handle.dir, path), { throwIfNoEntry: false })
-      const isOlder = !file || !lastSign || file.mtimeMs <= lastSign.mtimeMs + SIGN_OF_LIFE_MS
+      const isOlder = !file || file.mtimeMs <= lastSign.mtimeMs + SIGN_OF_LIFE_MS
       return isOlder ? suspectOf(path) : 'user'
     }
   }

@@ -1,7 +1,7 @@
 // Stages, their user and their agents in one folder.
 
 import { execFileSync } from 'node:child_process'
-import { chmodSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -175,27 +175,6 @@ test('unfinished work that an agent was changing when the application was killed
   for (const _ of ['first', 'second']) await restarted.hold(shop.stage(1), {}, async () => {})
   expect([shop.read('README.md'), shop.at('stash', 'README.md')]).toEqual(['Rewritten\n', 'Mine'])
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
-})
-
-test('what an agent had written when an earlier version was killed or updated is still the agent’s', async () => {
-  const shop = gitProject()
-  await new Promise<void>(killed => {
-    const work = () => {
-      shop.write('half.js', 'half\n')
-      killed()
-      return new Promise(() => {})
-    }
-    void hold(shop.stage(6), {}, tree => tree.guard('the task', work))
-  })
-  // Earlier versions gave no signs of life: only the beginning of the work is known.
-  rmSync(join(shop.path, '.git/plovin/alive'))
-  const hourAgo = new Date(Date.now() - 3_600_000)
-  utimesSync(join(shop.path, '.git/plovin/guarded'), hourAgo, hourAgo)
-
-  await startAnew(shop)
-  const restarted = await import('./hold')
-  const uncommitted = await restarted.hold(shop.stage(6), {}, tree => tree.uncommitted())
-  expect(uncommitted).toMatchObject({ own: ['half.js'], users: [] })
 })
 
 test.each([

@@ -27,17 +27,11 @@ const EXAMPLE = /\.(?:example|sample|template|dist|defaults?|schema)$/i
 
 export const isSecret = (path: string) => ENV_FILE.test(path) && !EXAMPLE.test(path)
 
-/**
- * Half a file that the application was writing when it ended. Earlier versions called it "….123.tmp", which counts only
- * below ".vask": elsewhere it may be a user's own file.
- */
-const isUnwritten = (path: string) => NOT_WHOLE.test(path) || /^\.vask\/.*\.\d+\.tmp$/.test(path)
-
 /** The user's version of a file that was changed elsewhere as well. It lies beside the file until they have looked at it. */
 const isRecovered = (path: string) => /\.recovered(?:-\d+)?(?:\/|$)/.test(path)
 
 /** Never stored in the repository, not even when the state of the folder is saved. */
-const isLeftOut = (path: string) => isSecret(path) || isUnwritten(path)
+const isLeftOut = (path: string) => isSecret(path) || NOT_WHOLE.test(path)
 
 /** Kept out of commits, unless it was committed before. */
 export const isUnwanted = (path: string) => isLeftOut(path) || isRecovered(path)

@@ -206,7 +206,7 @@ test('whoever signs in on the same computer has a connection of their own', asyn
   const unownedToken = await getToken('github')
   await signIn('ana')
 
-  // This token was stored before tokens had owners, so whoever is signed in may use it.
+  // This token was stored while nobody was known to be signed in, so whoever is may use it.
   expect(await getToken('github')).toBe(unownedToken)
   await setToken('github', { accessToken: 'of Ana' })
 

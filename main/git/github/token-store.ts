@@ -26,7 +26,7 @@ const StoredToken = z.object({
   refreshToken: text,
   expiresAt: text,
   refreshExpiresAt: text,
-  /** The account of this application that it belongs to. Tokens of earlier versions name none. */
+  /** The account of this application that it belongs to. Undefined: nobody was known to be signed in. */
   owner: text,
 })
 

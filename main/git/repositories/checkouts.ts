@@ -22,9 +22,8 @@ const checkoutIn = (path: string): Checkout => ({ path: realpathSync(path), disp
 
 export function rememberCheckout(projectId: string, path: string, address: string): Checkout {
   markAsOwn(path, path)
-  markedFile.change({ [path]: true })
-  checkoutsFile.change({ [projectId]: path })
   rememberAddress(projectId, address)
+  checkoutsFile.change({ [projectId]: path })
   return checkoutIn(path)
 }
 
@@ -57,25 +56,6 @@ export function isOwn(folder: string): boolean {
   return !existsSync(join(place, '.git')) || realpathSync(place) === realpathSync(folder)
 }
 
-/** Folders whose clone was marked once. A clone there without a mark was made by the user since. */
-const markedFile = settingsFile<Record<string, true>>('marked-checkouts.json')
-
-/**
- * Marks the clones of earlier versions, which had no marks. One on a disk that isn't connected gets its mark at a later
- * start.
- */
-export function markEarlierClones(): void {
-  for (const path of new Set(Object.values(checkoutsFile.read()))) {
-    if (!path || Object.hasOwn(markedFile.read(), path) || !existsSync(dirname(path))) continue
-    try {
-      if (isRepository(path) && !existsSync(markFile(path))) markAsOwn(path, path)
-      markedFile.change({ [path]: true })
-    } catch (error) {
-      console.warn(`[plovin] ${path} can’t be marked as a clone of this application:`, error)
-    }
-  }
-}
-
 /** Whether another project has the same clone. */
 export const isShared = (projectId: string, { path }: Checkout): boolean =>
   Object.keys(checkoutsFile.read()).some(id => id !== projectId && findCheckout(id)?.path === path)
@@ -83,11 +63,8 @@ export const isShared = (projectId: string, { path }: Checkout): boolean =>
 /** The address of the repository that each project's clone belongs to, by project id. */
 const addressesFile = settingsFile<Record<string, string>>('checkout-addresses.json')
 
-/** That address. Null: an earlier version has made the clone, and didn't save it. Empty: see `forgetAddress`. */
-export function knownAddress(projectId: string): string | null {
-  const addresses = addressesFile.read()
-  return Object.hasOwn(addresses, projectId) ? (addresses[projectId] ?? null) : null
-}
+/** That address. Empty: see `forgetAddress`. */
+export const knownAddress = (projectId: string): string => addressesFile.read()[projectId] ?? ''
 
 export const rememberAddress = (projectId: string, address: string): void =>
   addressesFile.change({ [projectId]: address })

@@ -14,10 +14,9 @@ import {
 } from '../checkout-types'
 import { messageOf } from '../commands/git-error'
 import { gitProgram } from '../commands/git-program'
-import { originOf } from '../commands/origin-of'
 import { sha } from '../commands/sha'
 import { githubRepo, repoFolderName, sameRemote } from './addresses'
-import { findCheckout, isOwn, knownAddress, rememberAddress, rememberCheckout } from './checkouts'
+import { findCheckout, isOwn, knownAddress, rememberCheckout } from './checkouts'
 import { CANCELED, type CloneRequest, clone, failureOf } from './clone'
 import { followAddress } from './follow-address'
 import { keepLogin } from './logins'
@@ -41,7 +40,7 @@ export async function ensureCheckout(
   options: EnsureCheckoutOptions = {},
 ): Promise<EnsuredCheckout> {
   const existing = findCheckout(projectId)
-  if (existing && !(await checkIfMoved(projectId, existing, address, env))) {
+  if (existing && !hasMoved(projectId, address)) {
     return { ok: true, checkout: existing, how: 'existing' }
   }
 
@@ -63,11 +62,8 @@ export async function ensureCheckout(
     // The address was changed. The clone stays the project's when it has the same history as the repository there.
     const moved = { projectId, checkout: existing, address: repository, url, env }
     const follows = await followAddress(moved).catch(messageOf)
-    // A text says why the new address can't be reached. A clone without a saved address is used all the same: its
-    // address may only be written in another way.
-    if (typeof follows === 'string' && hasKnownAddress(projectId)) {
-      return { ...failureOf(follows), way: { open: 'address' } }
-    }
+    // A text says why the new address can't be reached.
+    if (typeof follows === 'string') return { ...failureOf(follows), way: { open: 'address' } }
     if (follows) return { ok: true, checkout: existing, how: 'existing' }
   }
 
@@ -133,38 +129,18 @@ async function findOrClone(
 export async function fittingCheckout(projectId: string, address: string): Promise<Checkout | null> {
   const checkout = findCheckout(projectId)
   if (!checkout) return null
-  const env = await getShellEnv()
-  if (!(await checkIfMoved(projectId, checkout, address, env))) return checkout
+  if (!hasMoved(projectId, address)) return checkout
 
+  const env = await getShellEnv()
   const url = addressOf(address, githubRepo(address))
   const moved = { projectId, checkout, address, url, env, timeoutMs: QUICK_TIMEOUT_MS }
-  const follows = await followAddress(moved).catch(() => !hasKnownAddress(projectId))
+  const follows = await followAddress(moved).catch(() => false)
   return follows ? checkout : null
 }
 
-/**
- * Answers whether the project has another address now than the one that its clone belongs to. Also saves the address when
- * that was missing.
- */
-async function checkIfMoved(
-  projectId: string,
-  { path }: Checkout,
-  address: string,
-  env: Env,
-): Promise<boolean> {
-  const savedAddress = knownAddress(projectId)
-  const cloneAddress = savedAddress ?? (await originOf(path, env).catch(() => null))
-  if (cloneAddress === null) return false
-  const isSame = sameRemote(cloneAddress, address)
-  if (isSame && savedAddress === null) rememberAddress(projectId, address)
-  return !isSame
-}
-
-/**
- * Whether the address was saved for which the clone was made. Earlier versions didn't: their clones only have git's own
- * address, which the user may have changed to another way to the same repository.
- */
-const hasKnownAddress = (projectId: string): boolean => knownAddress(projectId) !== null
+/** Whether the project has another address now than the one that its clone belongs to. */
+const hasMoved = (projectId: string, address: string): boolean =>
+  !sameRemote(knownAddress(projectId), address)
 
 /** Whether the folder has a clone of this repository that the application has made, with at least one commit. */
 async function isCloneOf(folder: string, { url, env }: CloneRequest): Promise<boolean> {

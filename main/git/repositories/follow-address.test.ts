@@ -1,7 +1,7 @@
 // Clones whose repository has moved to another address.
 
 import { execFileSync } from 'node:child_process'
-import { renameSync, rmSync, symlinkSync } from 'node:fs'
+import { renameSync, symlinkSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -99,19 +99,6 @@ test('a clone that two ways lead to is one: two stages would work in its folder 
 
   // It stays with the repository of the other project.
   expect(await clone(newAddress, 'p2')).toMatchObject({ how: 'cloned' })
-})
-
-test('what an earlier version has cloned follows too, unless only its own way leads there', async () => {
-  const { first, newAddress, origin, folder } = await cloneProject()
-  /** Earlier versions haven't noted where a clone is from. */
-  const forgetAddresses = () => rmSync(join(folder, 'user-data', 'checkout-addresses.json'))
-  forgetAddresses()
-  expect(await findCheckout('p1', newAddress)).toMatchObject({ path: first.path })
-  expect(origin()).toBe(newAddress)
-
-  forgetAddresses()
-  expect(await findCheckout('p1', join(folder, 'nowhere.git'))).toMatchObject({ path: first.path })
-  expect(origin()).toBe(newAddress)
 })
 
 test('a screen doesn’t wait for an address that never answers', async () => {

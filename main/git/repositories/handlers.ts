@@ -9,7 +9,7 @@ import { messageOf } from '../commands/git-error'
 import * as connection from '../github/connection'
 import { githubApp, setGithubClientId } from '../github/oauth-app'
 import { githubRepo } from './addresses'
-import { findCheckout, markEarlierClones } from './checkouts'
+import { findCheckout } from './checkouts'
 import { cloneAnew } from './clone-anew'
 import { ensureCheckout, fittingCheckout } from './ensure-checkout'
 import { checkNewName, makeRepository } from './new-repositories'
@@ -28,7 +28,6 @@ export interface GitHubMirror {
 const textOf = (value: unknown) => String(value ?? '').trim()
 
 export function registerReposHandlers(mirror: GitHubMirror): void {
-  markEarlierClones()
   setRepositories({
     getDefaults: async () => getDefaults(),
     findCheckout: async (projectId, address) =>

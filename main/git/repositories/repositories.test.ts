@@ -2,9 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { fakeShell } from '../../core/for-tests/fake-shell'
 import type { Env } from '../../core/platform'
-import { setShell } from '../../core/shell'
 import { lockedGit } from '../checkout/queue'
 import { type EnsuredCheckout, ensureCheckout, findCheckout } from '../checkout-types'
 import { must } from '../commands/git'
@@ -144,24 +142,6 @@ test('a clone that the user has made themselves is never worked in, whatever it 
   cpSync(own, folder, { recursive: true })
   expect(await findCheckout('p1')).toBeNull()
   expect(await clone('acme/shop', {}, 'p1')).toMatchObject({ checkout: { path: join(root, 'shop-3') } })
-
-  const start = () => {
-    setShell(fakeShell(join(github.folder, 'user data')))
-    registerReposHandlers(github.mirror)
-  }
-  // Earlier versions have put no mark into their clones: there the list alone tells whose one is.
-  writeFileSync(join(github.folder, 'user data/checkouts.json'), JSON.stringify({ p3: own }))
-  start()
-
-  expect(await findCheckout('p3')).toMatchObject({ path: own })
-  expect(await clone('acme/shop', {}, 'p4')).toMatchObject({ how: 'existing', checkout: { path: own } })
-
-  // The user puts one of their own in the place of that clone, too.
-  rmSync(join(own, '.git'), { recursive: true })
-  git('init', '--quiet')
-  start()
-
-  expect(await findCheckout('p3')).toBeNull()
 })
 
 test('two projects that want one repository at the same moment share the clone', async () => {

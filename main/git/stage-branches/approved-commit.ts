@@ -32,9 +32,8 @@ export async function approvedCommit(
 }
 
 /**
- * An older server keeps no name, and there is none either of what was approved on a computer without the repository. Then the
- * branch counts as it is seen first: on the remote, else here. `noteSeen` keeps that, so that nothing comes along which is pushed
- * later.
+ * What was approved on a computer without the repository has no name. Then the branch counts as it is seen first: on the remote,
+ * else here. `noteSeen` keeps that, so that nothing comes along which is pushed later.
  */
 async function firstSeen(
   handle: CheckoutHandle,

@@ -733,11 +733,7 @@ test('a stage’s file stays inside the repository, and out of git’s own folde
 test('half a file that was being written when the application ended is in no commit, yet a user’s own is', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(7))
-  const unfinishedFiles = [
-    nameUntilWhole('README.md'),
-    nameUntilWhole('.vask/tasks.md'),
-    '.vask/tasks.md.4711.tmp',
-  ]
+  const unfinishedFiles = [nameUntilWhole('README.md'), nameUntilWhole('.vask/tasks.md')]
   for (const path of [...unfinishedFiles, 'data/model.7.tmp']) shop.make(path, 'x')
   await commitStage(shop.stage(7), wording)
   expect(shop.git('ls-files')).toBe('README.md\ndata/model.7.tmp')

@@ -1,7 +1,6 @@
 // Merges approved stages into the approved base branch.
 
 import type { Env } from '../../core/platform'
-import { adoptEarlier } from '../checkout/adopt-earlier'
 import { syncBase } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
@@ -45,7 +44,6 @@ export async function mergeStage(
     await fetch(handle)
     const branch = await branchOf(handle, target)
     const base = await resolveBase(handle, project.facts.branch)
-    await adoptEarlier(handle, base)
     note(target, { busy: `Merging into ${base}…` })
     const merged = await bringStage(handle, target, { ...what, branch, base, runId: run?.id })
 

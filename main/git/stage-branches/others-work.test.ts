@@ -7,8 +7,6 @@ import { newestOfBase } from '../checkout/newest-base'
 import { lockedGit } from '../checkout/queue'
 import { MARKS_AGENT } from '../commands/whose-commits'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
-import { commitPhase } from '../phase-branches/commit'
-import { enterPhase } from '../phase-branches/enter'
 import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
@@ -611,15 +609,6 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
   ['mergeStage', shop => mergeStage(shop.stage(1))],
   ['the next stage', shop => enterStage(shop.stage(2))],
   [
-    'with an older server, which doesn’t keep what was seen',
-    shop => {
-      const { gate } = shop.stage(1).stage
-      const commit = gate.commits?.[0]
-      delete gate.commits
-      return mergeStage(shop.stage(1), { commit })
-    },
-  ],
-  [
     'once the user has pulled it',
     shop => {
       shop.git('pull', '--quiet')
@@ -911,27 +900,6 @@ test('what a check of the repository formats in the folder only is in the next c
     expect(shop.remote.at(shop.branch(), 'app.ts')).toBe(text)
   }
 })
-
-test.each([false, true])(
-  'what an earlier version had merged here and couldn’t push arrives (with commits of the user’s own: %s)',
-  async hasOwn => {
-    const shop = gitProject()
-    const phase = { ...shop.stage(6), phase: { number: 1, name: 'Basics' } }
-    await enterPhase(phase)
-    shop.make('a.ts', '')
-    const { commit } = await commitPhase(phase, { subject: 'feat: a' })
-    shop.git('switch', '--quiet', 'main')
-    if (hasOwn) shop.commit('wip.txt', 'not for anybody yet\n')
-    const marks = 'Plovin-Phase: 1 · Basics\nPlovin-Project: p1\nPlovin-Stage: 06 · implementation'
-    const { sha } = commit!
-    shop.git('merge', '--quiet', '--no-ff', '--message', 'Merge phase 1', '--message', marks, sha)
-    shop.git('update-ref', `refs/plovin/approved/${sha}`, sha)
-
-    await enterStage(shop.stage(7))
-    expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'a.ts'])
-    expect(shop.git('for-each-ref', 'refs/plovin')).toBe('')
-  },
-)
 
 test('whose own main conflicts with what was approved reads what to merge, also while that waits for its push', async () => {
   const shop = gitProject()

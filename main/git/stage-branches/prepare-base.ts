@@ -2,7 +2,6 @@
 // approved them and on whichever computer.
 
 import { updateProject } from '../../session'
-import { adoptEarlier } from '../checkout/adopt-earlier'
 import { approvedTip, setWaiting, startOfWork, syncBase } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { mergeHere } from '../checkout/merge-here'
@@ -59,7 +58,6 @@ export async function prepareBase(
   const base = await resolveBase(handle, wantedBase)
   const isNew = !(await approvedTip(handle, base)) && !(await hasRef(handle, localRef(base)))
   if (isNew) await beginBase(handle, base, project.id)
-  await adoptEarlier(handle, base)
   let warning = base === wantedBase ? null : await adoptBaseName(handle, project.id, wantedBase, base)
 
   const earlier = project.stages

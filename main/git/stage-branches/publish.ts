@@ -3,7 +3,6 @@
 
 import { join } from 'node:path'
 import { getProject } from '../../session'
-import { adoptEarlier } from '../checkout/adopt-earlier'
 import { levelBase, syncBase } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { open } from '../checkout/open'
@@ -61,7 +60,6 @@ const unmergedStages = (project: GitProject, checkout: Checkout): Promise<GitSta
   lockedGit(checkout, async handle => {
     const targets = project.stages.filter(approved).map(stage => ({ project, stage, checkout }))
     const find = async () => findUnmerged(handle, targets, await resolveBase(handle, project.facts.branch))
-    await adoptEarlier(handle, await resolveBase(handle, project.facts.branch))
     if (!(await find()).length) return []
     // Somebody else may have merged them, so it is looked up again after a fetch.
     await fetch(handle)

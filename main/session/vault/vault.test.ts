@@ -146,7 +146,7 @@ test('in a team, what one admin has typed is there for everybody’s stages', as
   onTestFinished(() => logged.mockRestore())
   const services = await testServices({ team: { host: '127.0.0.1', port: 0 } })
   const shop = await project()
-  // From before the team had a key: it stays with whom it was given to.
+  // Sealed under a key of her own, it stays with whom it was given to.
   const identity = { name: 'OLD_TOKEN', scope: 'workspace', projectId: null } as const
   const own = must(await userKeys()).at(-1)!
   const envelope = seal('typed last year', own.key, identity)
@@ -169,15 +169,8 @@ test('in a team, what one admin has typed is there for everybody’s stages', as
   must(await resolve())
   expect(must(await secretsFor(shop.id, 3)).env).toEqual({ ...everything, OLD_TOKEN: 'typed for all' })
 
-  // An older application knows only its user's own key.
   await services.signIn('ines@example.com')
   must(await resolve())
-  const late = { envelope: seal('for Ines alone', own.key, identity) }
-  expect(await call('PUT', `/secrets/${old.id}/value`, late)).toMatchObject({
-    error: { message: expect.stringMatching(/^Your colleagues’ stages read this secret, too/) },
-  })
-  expect(must(await secretsFor(shop.id, 3)).env).toMatchObject({ OLD_TOKEN: 'typed for all' })
-
   const ben = must(await members()).find(({ email }) => email.startsWith('ben@'))!
   must(await setRole(ben.id, 'reviewer'))
   await services.signIn('ben@example.com')

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -19,25 +19,18 @@ test.runIf(process.platform === 'linux')('a browser from a snap gets a profile w
   expect(profileOf(process.execPath)).toBe('/home/ana/.config/Plovin/browser')
 })
 
-test('what the browser has kept of the fields of an earlier version goes, and the rest of its settings stays', async () => {
+test('the browser keeps nothing that is typed, and the rest of its settings stays', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'profile-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const own = join(folder, 'browser', 'Default')
   const settings = join(own, 'Preferences')
-  const typed = join(own, 'Web Data')
   const nothing = { credentials_enable_service: false, autofill: { profile_enabled: false } }
   mkdirSync(own, { recursive: true })
   for (const before of ['{"zoom":2,"profile":{"name":"Ana"}}', '{"zoom":2,"prof']) {
     writeFileSync(settings, before)
-    writeFileSync(typed, 'correct horse')
     await freeProfile(folder, process.execPath)
-    expect(existsSync(typed)).toBe(false)
     expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject(
       before.endsWith('}') ? { ...nothing, zoom: 2, profile: { name: 'Ana' } } : nothing,
     )
   }
-  // It holds more than that, and is made only once.
-  writeFileSync(typed, '')
-  await freeProfile(folder, process.execPath)
-  expect(existsSync(typed)).toBe(true)
 })

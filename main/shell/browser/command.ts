@@ -177,8 +177,6 @@ function prepareProfile(profile: string): string {
   const settings = readSettings(file)
   if (settings.autofill?.profile_enabled !== false) {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    // With earlier versions of the application, the browser has kept what was typed in these files.
-    for (const name of ['Web Data', 'Web Data-journal']) rmSync(join(folder, name), { force: true })
     writeFileSync(file, JSON.stringify(withoutMemory(settings)))
   }
   // Left over from an earlier start, this file would send a test to a port that is closed.

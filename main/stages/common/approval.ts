@@ -125,7 +125,7 @@ export async function approve<K extends StageKind, R extends StageRecord>(
     dropStep(record)
     await afterApproval?.()
     await store.refresh(record)
-    if (merging !== null) void merge(store, record, commits?.[0]).then(afterMerge)
+    if (merging !== null) void merge(store, record).then(afterMerge)
     else afterMerge?.()
     return approved
   }
@@ -218,18 +218,16 @@ async function approveSurely({ project, stage }: StageRecord, approval: Approval
 }
 
 /**
- * Merges the stage's work into the base branch. It never fails: the state of the stage's branch tells how it went. `commit` is
- * the one that was just approved: older services don't keep it.
+ * Merges the stage's approved work into the base branch. It never fails: the state of the stage's branch tells how it went.
  */
 export async function merge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
-  commit?: string,
 ): Promise<void> {
   if (!record.checkout) return
   const files = await filesToWrite(store, record).catch(() => [])
   const code = store.checkedCode(record)
-  await mergeStage(targetOf(record), { run: newestRun(record), commit, files, code })
+  await mergeStage(targetOf(record), { run: newestRun(record), files, code })
 }
 
 /** The approved files whose text in the repository is another one, or missing. */

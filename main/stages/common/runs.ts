@@ -134,7 +134,7 @@ export async function completeRun<K extends StageKind, R extends StageRecord>(
     if (project.ok) startReturnedStages(project.data).catch(() => {})
     return
   }
-  void merge(store, record, commits?.[0]).then(merged)
+  void merge(store, record).then(merged)
   startNextStage(record.project, record.stage.number).catch(() => {})
 }
 

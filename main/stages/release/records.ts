@@ -88,7 +88,7 @@ export interface Applied {
   env: string
   /** The variables' names. */
   names: string[]
-  /** Only earlier versions of the application read it here. This one takes it from the entry's config. */
+  /** As in the entry's config, which tells whether they have changed since. */
   extraHosts: string[]
   /** The published ports, as "3000:24000". Null: none is published. */
   mapping: string | null

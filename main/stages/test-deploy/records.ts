@@ -281,10 +281,10 @@ export interface DeployFacts {
 export interface StepFailure {
   toolId: string | null
   unreachable: boolean
-  /** Missing when an older version of the application has logged the failure. */
-  code?: StepCode | null
+  /** Null: the reason is none of those that are known. */
+  code: StepCode | null
   /** The HTTP status that the address answered with. */
-  status?: number | null
+  status: number | null
 }
 
 export interface DeployStepView {

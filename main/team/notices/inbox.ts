@@ -139,7 +139,7 @@ export function settleStages(
     if (isJustTold(item)) return false
     // The project was deleted, if it isn't just in another workspace.
     if (!status) return workspaceId !== null && workspaceId === workspace
-    return waitsWhile !== undefined && !waitsWhile.includes(status)
+    return !waitsWhile?.includes(status)
   })
 }
 

@@ -162,15 +162,13 @@ test('entries are marked as read, the oldest fall off, and another user finds no
   expect(tell(news({ id: 'n200' }))).toBe(true)
 })
 
-test.each<[string, StageStatus[] | undefined, StageStatus | null, 'waits' | 'over']>([
+test.each<[string, StageStatus[], StageStatus | null, 'waits' | 'over']>([
   ['a review', ['needs_review'], 'needs_review', 'waits'],
   ['a review that a colleague has given', ['needs_review'], 'done', 'over'],
   ['a review that has led to more work', ['needs_review'], 'running', 'over'],
   ['a question', ['running'], 'running', 'waits'],
   ['a stage that only a person can begin', ['not_started', 'queued'], 'not_started', 'waits'],
   ['a stage that somebody has begun', ['not_started', 'queued'], 'running', 'over'],
-  ['what an earlier version has told', undefined, 'running', 'waits'],
-  ['what an earlier version has told of a stage that is done', undefined, 'done', 'over'],
   ['a project that was deleted', ['needs_review'], null, 'over'],
 ])('in the inbox, %s: %s, now %s, %s', async (_, waitsWhile, status, standing) => {
   const { ask } = setUp()
@@ -243,7 +241,7 @@ const ITEM: InboxItem = {
 test.each<[string, unknown, unknown]>([
   ['a good entry', ITEM, ITEM],
   ['more than is known', { ...ITEM, more: 1 }, ITEM],
-  ['an entry of an earlier version', { ...ITEM, workspaceId: undefined }, { ...ITEM, workspaceId: null }],
+  ['an entry of no workspace', { ...ITEM, workspaceId: undefined }, { ...ITEM, workspaceId: null }],
   ['a mark that is none', { ...ITEM, read: 'yes' }, { ...ITEM, read: false }],
   [
     'a stage without its project’s name',

@@ -60,7 +60,7 @@ export interface InboxItem {
   actionLabel: string
   actionIcon: string
   open: InboxTarget
-  /** The workspace in which that is. Null: it is in every workspace, or nobody knows any more. */
+  /** The workspace in which that is. Null: it is in every workspace. */
   workspaceId: string | null
   /** The statuses that the stage can have while it waits for the user. Once it has another one, the wait is over. */
   waitsWhile?: StageStatus[]

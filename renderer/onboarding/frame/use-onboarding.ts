@@ -1,7 +1,6 @@
 /** Whether a person still has the welcome before them on this computer, and how far they have come. */
 import { useEffect, useState } from 'react'
 import type { OnboardingState } from '../../../main/pipeline/onboarding/state'
-import { hasOpenedProject } from '../../ui/session'
 import { fresh } from './steps'
 
 interface Onboarding {
@@ -20,16 +19,8 @@ interface LoadedState {
 
 const bridge = () => window.plovin?.onboarding
 
-/** Somebody who has opened projects here before there was a welcome doesn't need it any more. */
-async function readOrBegin(userId: string): Promise<OnboardingState> {
-  const stored = await bridge()!.get(userId)
-  if (stored) return stored
-  if (!hasOpenedProject()) return fresh()
-
-  const finished = { ...fresh(), finishedAt: new Date().toISOString() }
-  void writeToDisk(userId, finished)
-  return finished
-}
+const readOrBegin = async (userId: string): Promise<OnboardingState> =>
+  (await bridge()!.get(userId)) ?? fresh()
 
 const writeToDisk = (userId: string, state: OnboardingState) =>
   bridge()

@@ -70,13 +70,9 @@ test('all of it can be set aside, once for all', async () => {
   ])
 })
 
-test.each([
-  ['can’t be read', () => Promise.reject(new Error('gone')), {}],
-  ['is missing, but projects were opened here', () => null, { 'plovin:selected-project:wks_a': '{}' }],
-])('nobody is held up when the record %s', async (_, readState, storedBefore) => {
-  for (const [key, value] of Object.entries(storedBefore)) localStorage.setItem(key, value)
-  answer({ 'onboarding:get': readState })
+test('nobody is held up when the record can’t be read', async () => {
+  answer({ 'onboarding:get': () => Promise.reject(new Error('gone')) })
   await render(<App />)
   await expect.element(page.getByRole('heading', { name: 'Projects', exact: true })).toBeVisible()
-  expect(savedStates().every(({ finishedAt }) => finishedAt)).toBe(true)
+  expect(savedStates()).toEqual([])
 })

@@ -352,7 +352,7 @@ describe('what is typed and not sent', () => {
     }
     expect(localStorage.getItem('plovin:other')).toBe('stays')
 
-    // An earlier version has told the main process nothing.
+    // The main process has never written anything down.
     kept = null
     await restoreTexts()
     expect(Object.values(kept ?? {})).toEqual(['"Wake the officer"'])

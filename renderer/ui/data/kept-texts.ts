@@ -22,7 +22,7 @@ export async function restoreTexts(): Promise<void> {
     const keptTexts = await window.plovin!.keptTexts()
     const namesHere = Object.keys(localStorage).filter(isKeptHere)
     if (!keptTexts) {
-      // An earlier version has left them to the browser alone: from now on the main process has them, too.
+      // Nothing was ever written there, as after a crash right behind the first text: from now on the main process has them, too.
       for (const name of namesHere) window.plovin!.keepText(name, localStorage.getItem(name))
     } else {
       for (const name of namesHere) {

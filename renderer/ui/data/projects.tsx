@@ -1,6 +1,6 @@
 /** The workspace's projects, loaded once for every screen. */
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
-import { askedAt, shownStatus } from '../../../common/whose-turn'
+import { shownStatus } from '../../../common/whose-turn'
 import type { ProjectCard } from '../../../main/session/records'
 import { type Loaded, useApi } from './requests'
 import { useStageNews } from './stage-news'
@@ -15,29 +15,19 @@ const LIST_MS = 15_000
 
 /**
  * The card with the status that its latest stage is shown by. That depends on whose turn it is: a run may go on while it waits
- * for an answer, and an earlier version of the services tells only the run's status.
+ * for an answer, and the list only has what the run's status says.
  */
 export function withShownStatus(card: ProjectCard): ProjectCard {
   const { activity } = card
   const status = activity && card.stageStatuses[(activity.stageNumber ?? 0) - 1]
   if (!status) return card
 
-  const stage = { ...activity, status, kind: activity.stageKind }
-  const turnStatus = shownStatus(stage)
+  const turnStatus = shownStatus({ ...activity, status, kind: activity.stageKind })
   if (turnStatus === status) return card
-
-  const stageStatuses = card.stageStatuses.with(activity.stageNumber! - 1, turnStatus)
-  if (turnStatus === 'running') {
-    return { ...card, stageStatuses, state: 'running', activity: { ...activity, runStatus: 'running' } }
-  }
-
-  // Otherwise the run goes on, or hasn't begun, but waits for a person.
-  const waitsFor = askedAt(stage)
   return {
     ...card,
-    stageStatuses,
-    state: card.state === 'running' ? 'waiting_approval' : card.state,
-    activity: { ...activity, ...(waitsFor && { waitsFor }) },
+    stageStatuses: card.stageStatuses.with(activity.stageNumber! - 1, turnStatus),
+    activity: turnStatus === 'running' ? { ...activity, runStatus: 'running' } : activity,
   }
 }
 

@@ -3,7 +3,6 @@ export { AuthProvider, useAuth } from './auth'
 export { OnlineButton } from './online-button'
 export {
   forgetSelectedProject,
-  hasOpenedProject,
   rememberSelectedProject,
   type SelectedProject,
   SelectedProjectProvider,

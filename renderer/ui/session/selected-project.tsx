@@ -46,15 +46,6 @@ export const rememberSelectedProject = (project: SelectedProject, workspaceId: s
 
 const isSelectionKey = (key: string) => key === SELECTED_PROJECT || key.startsWith(`${SELECTED_PROJECT}:`)
 
-/** Whether anybody has opened a project, in any workspace, since they signed in on this computer. */
-export function hasOpenedProject(): boolean {
-  try {
-    return Object.keys(localStorage).some(isSelectionKey)
-  } catch {
-    return false
-  }
-}
-
 /** Forgets the selected projects of all workspaces. */
 export function forgetSelectedProject() {
   try {

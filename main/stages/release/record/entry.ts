@@ -144,7 +144,7 @@ const Entry = z.object({
     })
     .nullable(),
   redeploy: z.boolean(),
-  called: Text.nullable().default(null),
+  called: Text.nullable(),
 } satisfies Forms<ReleaseEntry>)
 
 /** Null: it isn't a whole entry, or that of another deployment. */

@@ -13,6 +13,7 @@ import { isInUse } from '../../common/record'
 import { failedShop } from '../diagnosis/for-tests'
 import { deployment, memory } from '../for-tests'
 import { stage08 } from '../operations'
+import type { LoggedEvent } from '../records'
 import { store } from '../store'
 import { autopilot } from './autopilot'
 import { failedStep, signatureOf } from './failed'
@@ -36,6 +37,7 @@ const NEEDS_YOU = 'asked plovin: Needs you'
 test('a known failure gets its fix and a retry, and what only the user can do is theirs', async () => {
   const t = await failedShop({
     error: 'Nothing answers on port 3000 inside the container.',
+    code: 'silent',
     host: 'Server listening on port 8080',
   })
   expect(must(await stage08.setAutoFix(t.id, true)).autoFix).toMatchObject({
@@ -180,20 +182,24 @@ test('no agent mends here what an earlier stage is to mend, though the services 
 test.each<
   [
     string,
-    { error?: string; attempts?: number; seen?: number; chosen?: boolean; setup?: null },
+    { isBlocked?: true; attempts?: number; seen?: number; chosen?: boolean; setup?: null },
     string | null,
   ]
 >([
-  ['a refused setup', { error: 'Before deploying: Sign in.' }, 'Needs you — Sign in.'],
+  ['a refused setup', { isBlocked: true }, 'Needs you — Sign in.'],
   ['an environment that was never set up', { setup: null }, 'Needs you — Automatic fixes begin once'],
   ['the fourth attempt', { attempts: 3 }, 'Stopped after 3 automatic attempts — '],
   ['a failure that has come back twice', { attempts: 2, seen: 2 }, 'The same failure came back — '],
   ['a user who wants to do it', { chosen: false, attempts: 3 }, null],
-])('%s ends it', (_, { error = 'GET / answered 500', attempts = 0, seen = 0, chosen, ...setup }, told) => {
+])('%s ends it', (_, { isBlocked, attempts = 0, seen = 0, chosen, ...setup }, told) => {
   const folder = mkdtempSync(join(tmpdir(), 'autopilot-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   setShell(fakeShell(folder))
-  const record = memory({ deployments: [deployment({ at: 'smoke_test', error })], ...setup })
+  const error = isBlocked ? 'Before deploying: Sign in.' : 'GET / answered 500'
+  const failure = { toolId: null, unreachable: false, code: isBlocked ? 'blocked' : null, status: null }
+  const event = { type: 'step', key: 'smoke_test', status: 'failed', failure, ts: '' }
+  const events = [event as unknown as LoggedEvent]
+  const record = memory({ deployments: [deployment({ at: 'smoke_test', error })], events, ...setup })
   const signatures = Array(seen).fill(signatureOf(failedStep(record)!))
   Object.assign(autoFixes.stateOf('p'), { attempts, signatures })
   if (chosen !== undefined) autoFixes.choose('p', chosen)

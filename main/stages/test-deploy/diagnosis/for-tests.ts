@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { config, setConfig } from '../../../core/config'
 import type { DeployStepKey } from '../../../deploy/records'
 import { finishDeployment, linkRun, updateStep } from '../../../deploy/service'
+import type { StepCode } from '../../../deploy/steps/errors'
 import { writeSealed } from '../../../integrations'
 import { appendRunLogs, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
@@ -19,6 +20,8 @@ import { store } from '../store'
 interface Given {
   step?: DeployStepKey
   error?: string
+  /** The reason of the failure, where it is one that is known. */
+  code?: StepCode
   /** The step's log. */
   lines?: string[]
   /** What the test host answers to every command. */
@@ -38,6 +41,7 @@ export async function failedShop(
   {
     step = 'start_container',
     error = 'It crashed.',
+    code,
     lines = [],
     host = '',
     setup,
@@ -67,11 +71,16 @@ export async function failedShop(
   const run = must(await startRun(t.id, record.stage.number, { trigger: 'user' }))
   must(await linkRun(deployment.id, run.id))
   const log = lines.map(text => ({ t: '12:00:00', level: 'info' as const, text }))
+  const failure = { toolId: null, unreachable: false, code: code ?? null, status: null }
   const plan = planFor(deployment, { sha, version: sha.slice(0, 7), hostPort: 20_000 })
   must(
     await appendRunLogs(run.id, [
       eventChunk({ type: 'plan', plan }, { isBorrowed: false }),
       ...stepChunks(stepKey(step, deployment.id, { isBorrowed: false }), log),
+      eventChunk(
+        { type: 'step', deploymentId: deployment.id, key: step, status: 'failed', detail: null, failure },
+        { isBorrowed: false },
+      ),
     ]),
   )
   must(await updateStep(deployment.id, step, { status: 'failed', error }))

@@ -60,7 +60,7 @@ test('a failed deployment is the same after a restart, and can be looked at with
   store.log(record, run, stepChunks(stepKey('build_image', id, { isBorrowed: false }), lines))
   record.lines.set('build_image', lines)
   expect(store.driver.peek(t.id)).toMatchObject({ localLogs: { build_image: lines } })
-  const failure = { toolId: null, unreachable: false }
+  const failure = { toolId: null, unreachable: false, code: null, status: null }
   store.log(record, run, [
     eventChunk(
       { type: 'step', deploymentId: id, key: 'build_image', status: 'failed', detail: null, failure },

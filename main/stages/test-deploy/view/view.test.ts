@@ -222,7 +222,7 @@ const blamed = (unreachable: boolean): Stage08Event => ({
   key: 'push',
   status: 'failed',
   detail: null,
-  failure: { toolId: 'docker', unreachable },
+  failure: { toolId: 'docker', unreachable, code: null, status: null },
 })
 const away = deployment({
   id: 'new',

@@ -135,7 +135,7 @@ test('a release of earlier is read, so that it can be gone back to', () => {
   const plan =
     '{"previous":null,"proxyId":null,"hostPort":null,"changes":[],"compose":null,"dockerfile":"","deploymentId":"dep_v1","route":"docker","sha":null,"version":"v1","image":"acme/shop:v1","hostname":"shop.example.com","platform":"","container":"plovin-shop-production-v1","containerPort":3000,"https":false,"forwardHost":"10.0.0.5","host":"ana@10.0.0.5"}'
   const applied = '{"env":"103e6979b9d83af5","names":[],"extraHosts":["db:10.0.0.9"],"mapping":null}'
-  const entry = `{"plan":${plan},"config":${config},"applied":${applied},"redeploy":false}`
+  const entry = `{"plan":${plan},"config":${config},"applied":${applied},"redeploy":false,"called":null}`
   const text = `plovin:event {"type":"release","deploymentId":"dep_v1","entry":${entry}}`
   expect(setupOf(entryIn(text))).toMatchObject({ containerPort: 3000, extraHosts: ['db:10.0.0.9'] })
 })

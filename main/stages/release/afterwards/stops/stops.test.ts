@@ -84,7 +84,7 @@ await describeOnHost('earlier versions', host => {
     await stopped
     expect(running()).toEqual(['three'])
 
-    // Nobody can go back so far any more. An earlier application has given this one a volume that is nobody else's.
+    // Nobody can go back so far any more. This one has a volume that is nobody else's.
     const labels = ['--label', `plovin.project=${t.id}`, '--label', 'plovin.environment=production']
     docker('create', '--name', 'orders', ...labels, '-v', '/data', 'node:22-slim', 'node')
     t.proxy.hosts[0]!.enabled = false

@@ -39,7 +39,7 @@ await describeOnHost('a released container', ({ engine, login, sshCommand }) => 
     })
     expect(changesForLive(record)).toEqual(['NEW added', 'GONE removed', 'TOKEN changed'])
 
-    // One that an application of an earlier version has tested: no log tells what it had.
+    // No log tells with what this one was tested.
     const labels = ['project=p', 'environment=test', 'version=v9'].flatMap(label => [
       '--label',
       `plovin.${label}`,

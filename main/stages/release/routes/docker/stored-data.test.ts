@@ -50,8 +50,8 @@ await describeOnHost('what a product stores on disk', host => {
     expect(await order('')).toBe('200 two a,b,c,d | a,b,c,d')
   })
 
-  test('is there after a way back to a container that an earlier application has made', async () => {
-    /** The earlier application left the volumes to Docker: each container had its own. */
+  test('is there after a way back to a container that has volumes of its own', async () => {
+    /** Started by hand, a container gets new volumes from Docker. */
     const withOwnVolumes = ({ plan: { container, hostPort, image } }: TestRelease) => {
       const labels = engine.docker('inspect', '--format', '{{json .Config.Labels}}', container)
       engine.docker('rm', '-f', container)
