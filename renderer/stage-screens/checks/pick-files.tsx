@@ -21,14 +21,16 @@ export const checksOfProduct = ({ checks }: Pick<LoadedStage07['state'], 'checks
 interface PickFilesProps {
   handle: Pick<LoadedStage07, 'state' | 'busy' | 'pickFiles'>
   picked: ReturnType<typeof usePickedFiles>
-  /** The checks have to run before the files can go into the product. */
+  /** The checks have to run again before the ticked files can go into the product. */
   needsCheck: boolean
+  /** Stands beside the button. */
+  reason?: string
   /** The checks run again. */
   onPicked?: () => void
   children: string
 }
 
-export function PickFiles({ handle, picked, needsCheck, onPicked, children }: PickFilesProps) {
+export function PickFiles({ handle, picked, needsCheck, reason, onPicked, children }: PickFilesProps) {
   const { ticked, setTicked } = picked
   const [refusal, setRefusal] = useState<string | null>(null)
 
@@ -51,6 +53,7 @@ export function PickFiles({ handle, picked, needsCheck, onPicked, children }: Pi
             <Button size="sm" disabled={handle.busy} onClick={pick}>
               Check again with these files
             </Button>
+            {reason}
             {refusal && <p role="alert">{refusal}</p>}
           </>
         )

@@ -114,7 +114,8 @@ function FixRoundButton({ handle }: { handle: LoadedStage06 }) {
       </Button>
     )
   }
-  if (handle.state.elsewhere) return null
+  // The question for the user's own files has the way on: this button would leave out what they have mended.
+  if (handle.state.elsewhere || handle.state.asksForFiles) return null
 
   const isStuck = fixes?.tasks.some(({ status }) => status === 'blocked' || status === 'failed')
   // The agent has nothing to do then: the stage is only handed back.

@@ -80,8 +80,14 @@ function Returned({ state }: { state: Stage06View }) {
 function MendedFiles({ handle }: Pick<Notices06Props, 'handle'>) {
   const usersFiles = useUsersFiles(handle.state.projectId)
   return (
-    <TakeFiles handle={handle} usersFiles={usersFiles} label="Continue with the ticked files">
-      Tick those in which you have mended something. “Continue” at the top leaves all of them out.
+    <TakeFiles
+      handle={handle}
+      usersFiles={usersFiles}
+      label="Continue with the ticked files"
+      labelForNone="Continue without them"
+    >
+      Tick those in which you have mended something. The others stay in your folder, and nobody else gets
+      them.
     </TakeFiles>
   )
 }

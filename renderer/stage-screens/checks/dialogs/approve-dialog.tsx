@@ -24,11 +24,6 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
   const unseenBy = picked.hasChanged ? checksOfProduct(state) : ''
   const usersPaths = state.usersFiles.map(({ path }) => path)
 
-  function disabledReason(): string {
-    if (!unseenBy) return state.gateReasons.join(' ')
-    return `${unseenBy} hasn’t seen the product with these files yet. Check again, or change the ticks back.`
-  }
-
   return (
     <ApprovalDialog
       handle={handle}
@@ -37,7 +32,7 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
       labels={['Approve', 'Approving…']}
       icon={Check}
       disabled={state.gateReasons.length > 0 || unseenBy !== ''}
-      disabledReason={disabledReason()}
+      disabledReason={state.gateReasons.join(' ')}
       isAnswered={state.stage.status === 'done'}
       approve={(note, mark) => handle.approve(note, mark, picked.ticked)}
       placeholder="Goes into Build-result.md and the approval"
@@ -57,7 +52,13 @@ export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
         </InlineAlert>
       )}
       <Pending files={state.pending.filter(path => !usersPaths.includes(path))} />
-      <PickFiles handle={handle} picked={picked} needsCheck={unseenBy !== ''} onPicked={onClose}>
+      <PickFiles
+        handle={handle}
+        picked={picked}
+        needsCheck={unseenBy !== ''}
+        reason={`${unseenBy} hasn’t seen the product with these files yet.`}
+        onPicked={onClose}
+      >
         Those that are ticked go into the product. The others stay in your folder, and nobody else gets them:
         if the checks only passed with one of them, the product lacks that.
       </PickFiles>

@@ -19,11 +19,11 @@ export function UsersFiles({ files, ticked, onChange, children, action }: UsersF
   const asked = files.filter(({ asks, belongs }) => asks || belongs)
   const others = files.filter(file => !asked.includes(file))
   const ticks = { ticked, onChange }
+  const actions = action && <div className={styles.action}>{action}</div>
   if (!asked.length) {
     return (
-      <LeftOut files={others} {...ticks}>
+      <LeftOut files={others} {...ticks} action={actions}>
         {children}
-        {action}
       </LeftOut>
     )
   }
@@ -35,7 +35,7 @@ export function UsersFiles({ files, ticked, onChange, children, action }: UsersF
       {children}
       <Ticks label="Files that you have changed" files={asked} {...ticks} />
       <LeftOut files={others} {...ticks} />
-      {action}
+      {actions}
     </InlineAlert>
   )
 }
@@ -63,18 +63,19 @@ const Ticks = ({ label, files, ticked, onChange }: TicksProps) => (
 /** The files that nobody has to be asked for again. Whoever has changed their mind finds them here. */
 function LeftOut({
   files,
-  ticked,
-  onChange,
   children,
-}: Omit<TicksProps, 'label'> & { children?: ReactNode }) {
+  action,
+  ...ticks
+}: Omit<TicksProps, 'label'> & Partial<Pick<UsersFilesProps, 'children' | 'action'>>) {
   if (!files.length) return null
   return (
     <details className={styles.leftOut}>
       <summary>
-        {counted(files.length, 'changed file')} of yours stay{files.length === 1 && 's'} out
+        {files.length} of your changed files stay{files.length === 1 && 's'} out
       </summary>
       {children}
-      <Ticks label="Files that stay out" files={files} ticked={ticked} onChange={onChange} />
+      <Ticks label="Files that stay out" files={files} {...ticks} />
+      {action}
     </details>
   )
 }

@@ -40,11 +40,6 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
   /** Once they are added, the phase has to be checked and looked at once more. */
   const hasFilesToAdd = !isMerged && usersFiles.ticked.length > 0
 
-  function disabledReason(): string | undefined {
-    if (hasFilesToAdd) return 'Add the ticked files first, or take the ticks away.'
-    return isHeldUp && checks?.unread ? CHECKS_UNREAD : undefined
-  }
-
   const refreshOnOpen = useEffectEvent(() => {
     if (phase.pullRequest && !isMerged) void handle.refreshChecks()
   })
@@ -67,7 +62,7 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
       labels={buttonLabels()}
       icon={GitMerge}
       disabled={isHeldUp || hasFilesToAdd || (!isMerged && usersFiles.isLoading)}
-      disabledReason={disabledReason()}
+      disabledReason={isHeldUp && checks?.unread ? CHECKS_UNREAD : undefined}
       approve={(note, mark) => handle.approvePhase({ phase: phase.number, note, continueNext }, mark)}
       leaveOut={handle.leaveOutFiles}
       placeholder={isMerged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}

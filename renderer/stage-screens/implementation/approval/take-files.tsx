@@ -34,11 +34,13 @@ interface TakeFilesProps {
   usersFiles: ReturnType<typeof useUsersFiles>
   /** What the button does with the ticked files: "Add to this phase" */
   label: string
+  /** What it does when none is ticked. Missing: nothing. */
+  labelForNone?: string
   /** Why the answer matters here. */
   children: string
 }
 
-export function TakeFiles({ handle, usersFiles, label, children }: TakeFilesProps) {
+export function TakeFiles({ handle, usersFiles, label, labelForNone, children }: TakeFilesProps) {
   const { files, ticked, setTicked, reload } = usersFiles
   const [refusal, setRefusal] = useState<string | null>(null)
 
@@ -57,9 +59,15 @@ export function TakeFiles({ handle, usersFiles, label, children }: TakeFilesProp
       onChange={setTicked}
       action={
         <>
-          <Button size="sm" disabled={!ticked.length || handle.busy} onClick={take}>
-            {label}
+          <Button
+            size="sm"
+            variant={labelForNone ? 'primary' : 'secondary'}
+            disabled={!(ticked.length || labelForNone) || handle.busy}
+            onClick={take}
+          >
+            {ticked.length ? label : (labelForNone ?? label)}
           </Button>
+          {!labelForNone && ticked.length > 0 && 'Add them before you approve, or take the ticks away.'}
           {refusal && <p role="alert">{refusal}</p>}
         </>
       }
