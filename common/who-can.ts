@@ -97,7 +97,7 @@ export const workerOf = (tools: readonly string[], here: ToolsHere): AgentEngine
   awaitedAgent(agentFor(tools, here), here)
 
 /** The agent that will do the work once it can be done. */
-function awaitedAgent(pick: AgentPick, here: ToolsHere): AgentEngine {
+export function awaitedAgent(pick: AgentPick, here: ToolsHere): AgentEngine {
   const { engine, insteadOf } = pick
   const asked = AGENTS.find(agent => agent === insteadOf?.toolId)
   return asked && lackOf(pick, here) ? asked : engine

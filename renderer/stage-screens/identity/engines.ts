@@ -1,5 +1,12 @@
 /** Who designs the identity, and how the screen speaks of them. */
-import { type Lack, type ToolHere, type ToolsHere, type WhoCan, whoCan } from '../../../common/who-can'
+import {
+  awaitedAgent,
+  type Lack,
+  type ToolHere,
+  type ToolsHere,
+  type WhoCan,
+  whoCan,
+} from '../../../common/who-can'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
 import { useToolsHere } from '../common'
 
@@ -17,7 +24,6 @@ const NAMES: Record<Engine, string> = {
   opencode: 'OpenCode',
   claude_code: 'Claude Code',
 }
-const ENGINES = Object.keys(NAMES) as Engine[]
 export const engineName = (engine: Engine) => NAMES[engine]
 
 type LatestRun = Pick<Stage03View, 'run' | 'engine' | 'engineRun'>
@@ -33,27 +39,18 @@ export function useIdentityEngines(
   state: Stage03View,
   task: IdentityTask,
 ): Engines & { lacks: readonly Lack[] } {
-  const toolsHere = useToolsHere()
-  const { agent, lacks } = whoCan(
-    { ...state.stage, hasLogo: task !== 'directions' },
-    toolsAfterRefusal(toolsHere, state),
-  )
+  const tools = toolsAfterRefusal(useToolsHere(), state)
+  const { agent, lacks } = whoCan({ ...state.stage, hasLogo: task !== 'directions' }, tools)
   return {
-    ...identityEngines(state, awaitedEngine(lacks) ?? engineOf(agent)),
+    ...identityEngines(state, engineOf(agent, tools)),
     // A complete brand is only written down, which needs nobody.
     lacks: task === 'as_is' ? [] : lacks,
   }
 }
 
-/** While nobody can begin, the next run is expected of whom the user is asked to connect. Null: somebody can. */
-function awaitedEngine([lack]: readonly Lack[]): Engine | null {
-  if (!lack || lack.why === 'no_images') return null
-  return ENGINES.find(engine => engine === lack.toolId) ?? null
-}
-
-function engineOf(agent: WhoCan['agent']): Engine {
+function engineOf(agent: WhoCan['agent'], tools: ToolsHere): Engine {
   if (agent === 'chatgpt') return 'chatgpt'
-  return agent?.engine === 'opencode' ? 'opencode' : 'claude_code'
+  return agent && awaitedAgent(agent, tools) === 'opencode' ? 'opencode' : 'claude_code'
 }
 
 /**

@@ -7,6 +7,7 @@ import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { me } from '../../for-tests/people'
 import { ok, openProjectScreen, placesShown, refused } from '../../for-tests/project-screen'
+import { recordOf } from '../../integrations/for-tests'
 import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
@@ -189,6 +190,15 @@ test('a logo of the user’s own brings its colors, and stays picked while the w
       headingFont: { family: 'Bricolage Grotesque', weight: 700 },
     },
   })
+})
+
+test('where nobody is set up, the brief is for the agent that the pipeline names', async () => {
+  const away = { status: 'disconnected', here: { status: 'disconnected', installed: false } } as const
+  answer({
+    'integrations:list': () => ok(['claude_code', 'opencode'].map(id => ({ ...recordOf(id), ...away }))),
+  })
+  await open(notStarted)
+  await expect.element(page.getByText('Brief for Claude Code')).toBeVisible()
 })
 
 test('without images the screen leads to ChatGPT and to another pipeline', async () => {
