@@ -179,8 +179,9 @@ async function recordMerge(
 
 /** The names of the phase's features that nobody has built, since the user has skipped all of their tasks. */
 function skippedFeatures({ features, tasks }: PhaseRow): string[] {
-  return features.flatMap(({ id, name }) => {
-    const itsTasks = tasks.filter(({ feature }) => feature === id)
+  return features.flatMap(({ id, name, changes }) => {
+    // Tasks that change a built feature may name that one.
+    const itsTasks = tasks.filter(({ feature }) => feature !== null && [id, changes].includes(feature))
     return itsTasks.length && itsTasks.every(({ status }) => status === 'canceled') ? name : []
   })
 }

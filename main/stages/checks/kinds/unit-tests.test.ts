@@ -379,6 +379,12 @@ test.each([
     'failed',
     'The test command goes on until it’s stopped: nodemon',
   ],
+  [
+    'node node_modules/nodemon/bin.js stuck.js',
+    false,
+    'failed',
+    'The test command goes on until it’s stopped: nodemon',
+  ],
   // It is killed before it knows of any test.
   ['node --test stops.js || true', false, 'failed', 'node couldn’t run'],
   ['node --test gone.js || true', false, 'failed', 'node couldn’t run'],
@@ -424,6 +430,8 @@ require('node:test').test('answers', async () => {
   await fetch('http://localhost:' + readFileSync('port', 'utf8'))
 })`,
     'stops.js': nodeTest('process.kill(process.ppid); return new Promise(done => setTimeout(done, 2000))'),
+    // All that it notes has the same time.
+    'stuck.js': 'Date.now = () => 0\nprocess.exitCode = 1',
     'karma.js': `console.log('ERROR [launcher]: Cannot start ChromeHeadless\\n\\tCan not find the binary /x')
 process.exit(1)`,
     'passes.js': `console.log('3 tests passed')`,

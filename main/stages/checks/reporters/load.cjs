@@ -105,6 +105,9 @@ const RESTARTERS = { nodemon: /^/, tsx: /^watch\b/ }
 /** Tests may need a server, which another script starts. That one may watch files. */
 const isServer = /^(?:dev|start|serve)/.test(process.env.npm_lifecycle_event)
 
+/** A program may write several notes in the same millisecond. */
+let noteCount = 0
+
 if (folder && require('node:worker_threads').isMainThread) begin()
 
 function begin() {
@@ -235,7 +238,7 @@ function noteScript() {
 
 /** Writes a file into the folder of the reports, and answers its path. The names are in the order in which the programs ran. */
 function note(content) {
-  const file = `${folder}/${Date.now()}-${process.pid}.json`
+  const file = `${folder}/${Date.now()}-${process.pid}-${noteCount++}.json`
   require('node:fs').writeFileSync(file, JSON.stringify({ cwd: process.cwd(), ...content }))
   return file
 }
