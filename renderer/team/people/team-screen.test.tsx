@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import { expectAccessible } from '../../for-tests/accessibility'
-import { answer, callsOf } from '../../for-tests/fake-bridge'
+import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { me } from '../../for-tests/people'
 import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
 import { memberOf as invitedOf } from '../../settings/for-tests'
@@ -166,4 +166,6 @@ test('a service without a team says so, and what was shown stays when it is away
   await router.navigate('/team')
   await expect.element(page.getByTitle('It is away.')).toHaveTextContent('Couldn’t refresh — retrying')
   await expect.element(members).toBeVisible()
+  push('connectivity:changed', { online: false, since: 0, nextCheckAt: null, checking: false })
+  await expect.element(page.getByText('Offline · news comes when you reconnect')).toBeVisible()
 })
