@@ -7,12 +7,12 @@ interface TextPart {
   mention: boolean
 }
 
-const byLength = (a: string, b: string) => b.length - a.length
-
 /** Where names begin alike, the longest that fits is meant. */
 export function splitMentions(text: string, names: readonly string[]): TextPart[] {
   const whole = [{ text, mention: false }]
-  const longestFirst = [...new Set(names.map(name => name.trim()))].filter(Boolean).sort(byLength)
+  const longestFirst = [...new Set(names.map(name => name.trim()))]
+    .filter(Boolean)
+    .sort((one, other) => other.length - one.length)
   if (!longestFirst.length || !text.includes('@')) return whole
   const anyName = longestFirst.map(literally).join('|')
   const parts = text

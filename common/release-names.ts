@@ -8,7 +8,7 @@ export interface NamedRelease {
 }
 
 /** Whether another version went out under this number. A release that has failed leaves its number to the mended version. */
-export const isAnothers = (
+export const isNumberOfAnother = (
   releases: readonly NamedRelease[],
   number: string | null,
   version: string,
@@ -20,5 +20,5 @@ export const isAnothers = (
 
 export function releaseName(releases: readonly NamedRelease[], version: string): string {
   const number = releases.find(release => release.version === version && release.called)?.called
-  return number && !isAnothers(releases, number, version) ? number : version
+  return number && !isNumberOfAnother(releases, number, version) ? number : version
 }

@@ -72,20 +72,23 @@ function lackOfClaude(here: ToolsHere, hasOpenCode: boolean): Lack | null {
 export function agentFor(tools: readonly string[], here: ToolsHere): AgentPick {
   const openCode = here.get('opencode')
   const hasOpenCode = openCode?.installed ?? (openCode?.status ? isConnected(openCode.status) : false)
-  if (!tools.includes('claude_code')) {
-    if (tools.includes('gemini')) {
-      const insteadOf = lackOfGemini(here)
-      if (!insteadOf) return { engine: 'gemini' }
-      if (insteadOf.why === 'over_limit' && hasOpenCode) return { engine: 'opencode', insteadOf }
-      const others = tools.filter(tool => tool !== 'gemini')
-      return { ...agentFor(others, here), insteadOf }
-    }
-    if (tools.includes('opencode')) return { engine: 'opencode' }
+  if (tools.includes('claude_code')) return claudeOrStandIn(here, hasOpenCode)
+
+  if (tools.includes('gemini')) {
+    const insteadOf = lackOfGemini(here)
+    if (!insteadOf) return { engine: 'gemini' }
+    if (insteadOf.why === 'over_limit' && hasOpenCode) return { engine: 'opencode', insteadOf }
+    const others = tools.filter(tool => tool !== 'gemini')
+    return { ...agentFor(others, here), insteadOf }
   }
+  // A stage that names no agent gets Claude Code.
+  return tools.includes('opencode') ? { engine: 'opencode' } : claudeOrStandIn(here, hasOpenCode)
+}
+
+/** OpenCode stands in for Claude Code. Where only Claude Code is installed, it works on the platform's models itself. */
+function claudeOrStandIn(here: ToolsHere, hasOpenCode: boolean): AgentPick {
   const insteadOf = lackOfClaude(here, hasOpenCode)
   if (!insteadOf) return { engine: 'claude_code' }
-
-  // OpenCode stands in for Claude Code. Where only Claude Code is installed, it works on the platform's models itself.
   const hasClaude = insteadOf.why === 'over_limit' || here.get('claude_code')?.installed !== false
   return hasOpenCode || !hasClaude
     ? { engine: 'opencode', insteadOf }
@@ -136,7 +139,7 @@ export interface WhoCan {
 type Answer = (stage: StageAsked, here: ToolsHere) => WhoCan
 
 /** What keeps the agent away that the stage asks for is what there is to mend: whoever stands in was nobody's wish. */
-const byAgent: Answer = ({ tools }, here) => {
+function byAgent({ tools }: StageAsked, here: ToolsHere): WhoCan & { agent: AgentPick } {
   const agent = agentFor(tools, here)
   const lack = lackOf(agent, here)
   return { agent, lacks: lack ? [agent.insteadOf ?? lack] : [] }
@@ -149,7 +152,7 @@ const WORK: Readonly<Record<StageKind, Answer>> = {
   premise(stage, here) {
     const { agent, lacks } = byAgent(stage, here)
     const { worksIn } = here.get('vask') ?? {}
-    const engine = awaitedAgent(agent as AgentPick, here)
+    const engine = awaitedAgent(agent, here)
     const hasCommands = !worksIn || worksIn.includes(engine)
     return {
       agent,
@@ -203,15 +206,17 @@ function designer(stage: StageAsked, here: ToolsHere): WhoCan {
   const { tools, mode, hasLogo = mode === 'brand_kit' } = stage
   const asksForChatGpt = tools.includes('chatgpt') || !tools.includes('claude_code')
   const isUndrawn = !hasLogo && here.get('plovin_platform')?.models?.images === false
-  const chatGptLack = lackOfChatGpt(here)
-  if (!chatGptLack && (asksForChatGpt || isUndrawn)) return { agent: 'chatgpt', lacks: [] }
   const withAgent = byAgent({ ...stage, tools: tools.filter(tool => tool !== 'gemini') }, here)
-  // An agent designs, and nobody draws the logos. ChatGPT could do both, so that is what the user is asked to mend.
-  const isAway = chatGptLack?.why === 'not_connected' || chatGptLack?.why === 'not_installed'
+  if (!asksForChatGpt && !isUndrawn) return withAgent
+
+  const chatGptLack = lackOfChatGpt(here)
+  if (!chatGptLack) return { agent: 'chatgpt', lacks: [] }
   if (isUndrawn) {
-    return { ...withAgent, lacks: [isAway ? { toolId: 'chatgpt', why: 'no_images' } : chatGptLack!] }
+    // An agent designs, and nobody draws the logos. ChatGPT could do both, so that is what the user is asked to mend.
+    const isAway = chatGptLack.why === 'not_connected' || chatGptLack.why === 'not_installed'
+    return { ...withAgent, lacks: [isAway ? { toolId: 'chatgpt', why: 'no_images' } : chatGptLack] }
   }
-  return withAgent.lacks.length && asksForChatGpt ? { ...withAgent, lacks: [chatGptLack!] } : withAgent
+  return withAgent.lacks.length ? { ...withAgent, lacks: [chatGptLack] } : withAgent
 }
 
 // ── What is said of it ───────────────────────────────────────────────────────────────────────────────────────────

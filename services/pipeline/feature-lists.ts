@@ -121,8 +121,8 @@ const planPhases = (tx: Tx, { id, iteration }: ProjectState) =>
     .execute()
 
 /**
- * The features that the plan is for. `drive` is the run whose work hands it on, when its gate opens by itself. Otherwise it is
- * approved, and the newest that has got as far as that.
+ * The features that the plan is for: those that the run got which has made it. When the stage's gate opens by itself, `drive`
+ * names that run. When the plan is approved, it is the newest run that has come to an end.
  */
 async function featuresOfPlan(
   tx: Tx,

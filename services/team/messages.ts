@@ -207,8 +207,8 @@ function typingMembers(house: House) {
     async othersIn(conversationId: string, { memberId }: Caller) {
       const members = await keptIn<string>(house, placeOf(conversationId))
       return members
-        .filter(({ name }) => name !== memberId)
         .map(({ name, value }) => ({ id: name, displayName: value }))
+        .filter(({ id }) => id !== memberId)
     },
   }
 }

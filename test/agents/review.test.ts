@@ -32,7 +32,7 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
 
     plan(/./, { call: READ[agent](join(t.checkout.path, 'src/pay.js')) }, { text: FINE })
     const review = await t.review()
-    expect(review.outcome).toMatchObject({ looked: true, status: 'passed', findings: [] })
+    expect(review.outcome).toMatchObject({ hasLooked: true, status: 'passed', findings: [] })
     expect(review.lines.map(({ text }) => text)).toContain('● Read src/pay.js')
 
     const requests = JSON.stringify(calls())
@@ -51,7 +51,7 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
 
     for (const attempt of attempts) {
       plan(/./, { call: attempt }, { text: FINE })
-      expect((await t.review()).outcome).toMatchObject({ looked: false, status: 'failed' })
+      expect((await t.review()).outcome).toMatchObject({ hasLooked: false, status: 'failed' })
       expect([t.checkout.status(), t.checkout.read('README.md')]).toEqual(['', 'A shop\n'])
     }
     expect(readdirSync(outside)).toEqual([])

@@ -12,15 +12,17 @@ const MOST_PAGES = 20
 /** Throws a `ServiceError` when the token doesn't work, or lacks a permission that the bot needs. */
 export async function identify(token: string, signal?: AbortSignal): Promise<SlackAccess> {
   const { answer, scopes } = await slackCall<Record<string, unknown>>('auth.test', token, {}, signal)
-  const [team, team_id, user, bot_id] = ['team', 'team_id', 'user', 'bot_id'].map(part =>
-    wordOf(answer[part]),
-  )
-  if (!bot_id) throw new ServiceError('That token isn’t a bot’s. Paste the Bot User OAuth Token (xoxb-…).')
+  const botId = wordOf(answer.bot_id)
+  if (!botId) throw new ServiceError('That token isn’t a bot’s. Paste the Bot User OAuth Token (xoxb-…).')
   const lacking = lackingScopes(scopes)
   if (lacking.length) throw new SlackError('missing_scope', missingScopes(lacking))
   return {
-    team: { id: team_id ?? '', name: team ?? 'workspace', url: wordOf(answer.url) },
-    bot: { id: bot_id, name: user ?? 'Plovin' },
+    team: {
+      id: wordOf(answer.team_id) ?? '',
+      name: wordOf(answer.team) ?? 'workspace',
+      url: wordOf(answer.url),
+    },
+    bot: { id: botId, name: wordOf(answer.user) ?? 'Plovin' },
     scopes,
   }
 }

@@ -1,5 +1,5 @@
 /** What the parts of the release screen have to know of a release: what it is called, how it stands, and what can follow. */
-import { isAnothers, releaseName } from '../../../common/release-names'
+import { isNumberOfAnother, releaseName } from '../../../common/release-names'
 import type { Stage10View } from '../../../main/stages/release/records'
 import { pad2 } from '../../ui/format'
 
@@ -21,7 +21,7 @@ export function nextVersionName(
   version: string,
 ): string {
   const number = state.releaseNotes?.version
-  return number && !isAnothers(state.releases, number, version) ? number : version
+  return number && !isNumberOfAnother(state.releases, number, version) ? number : version
 }
 
 /** "v1.5.0 (c3d4e5f)". Whoever confirms a release has to see for which version exactly. */

@@ -66,24 +66,28 @@ export function missesOnlyCoverage(
 
   const commands = commandsOf({ ...node?.scripts, [MAKE_TEST]: makeTest ?? '' }, script)
   const lastCommand = commands.pop() ?? ''
-  // Below a coverage tool, the test runner itself has nothing to complain about.
-  if (COVERAGE_TOOL.test(lastCommand) !== !failedRuns.length) return false
-  const candidates = failedRuns.length ? failedRuns : runs
+  // Either the test runner has missed the threshold, or it has passed and the coverage tool around it has.
+  const hasFailedRunner = failedRuns.length > 0
+  const isCoverageTool = COVERAGE_TOOL.test(lastCommand)
+  if (hasFailedRunner === isCoverageTool) return false
+  const candidates = hasFailedRunner ? failedRuns : runs
   return candidates.some(run => hasStarted(lastCommand, run) && !commands.some(each => hasStarted(each, run)))
 }
 
 /** Whether a command of a script has started the test runner, as far as its arguments tell. */
 function hasStarted(command: string, { args }: TestRun): boolean {
   if (!args) return false
-  const [commandText, argsText] = [command, args.join(' ')].map(text =>
-    text
-      .replace(/["'\\]/g, '')
-      .replace(/\s+/g, ' ')
-      .trim(),
-  ) as [string, string]
+  const commandText = withoutQuotes(command)
+  const argsText = withoutQuotes(args.join(' '))
   const beforeArgs = commandText.slice(0, commandText.length - argsText.length)
   return commandText.endsWith(argsText) && RUNNER_AT_END.test(beforeArgs.trim())
 }
+
+const withoutQuotes = (text: string): string =>
+  text
+    .replace(/["'\\]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
 
 /** "npm run unit", maybe with a coverage tool ahead of it, and arguments behind it */
 const CALL = /^(?<before>.* )?(?:npm|pnpm|yarn|bun)(?: run)? (?<called>[\w:.-]+)(?: --(?<args> .*))?$/

@@ -1,6 +1,6 @@
 // Finds among the releases the version that visitors see, and the one that a rollback brings back.
 
-import { isAnothers, type NamedRelease, releaseName } from '../../../../common/release-names'
+import { isNumberOfAnother, type NamedRelease, releaseName } from '../../../../common/release-names'
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
 import { endOf, hasAddress, succeededDeployments } from '../../common/deploying/deployments'
@@ -61,7 +61,7 @@ export function nameByNotes(
 ) {
   const name = record.notes?.version ?? null
   // The notes may be newer than the last release only because somebody has corrected them: then its number is taken.
-  return isAnothers(namesIn(record), name, version) || hasOldNotes(record) ? null : name
+  return isNumberOfAnother(namesIn(record), name, version) || hasOldNotes(record) ? null : name
 }
 
 /** All releases with their numbers, for looking up a name. */

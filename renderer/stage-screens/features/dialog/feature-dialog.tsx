@@ -64,7 +64,7 @@ export function FeatureDialog({ draftKey, row, rows, editable, onSave, onClose }
     if (!canSave || isSaving) return
     setSaving(true)
     setRefusal(null)
-    const refused = await onSave(decisionOf(row, fields, changed))
+    const refused = await onSave(decisionOf(row, fields))
     setSaving(false)
     if (refused) return setRefusal(refused.message)
     setDraft(null)
@@ -222,11 +222,8 @@ const DetailFields = ({ form, onEdit }: FieldsProps) => (
   </>
 )
 
-const decisionOf = (
-  row: DecidedFeature | null,
-  fields: FeatureFields,
-  changed: Partial<FeatureFields> | null,
-): FeatureDecision => (row ? { kind: 'edit', featureId: row.id, fields: changed! } : { kind: 'add', fields })
+const decisionOf = (row: DecidedFeature | null, fields: FeatureFields): FeatureDecision =>
+  row ? { kind: 'edit', featureId: row.id, fields: changes(fields, row) } : { kind: 'add', fields }
 
 /** Shown in place of `DetailFields` when the feature can only be read. */
 function Details({ row, rows }: { row: DecidedFeature; rows: readonly DecidedFeature[] }) {

@@ -251,9 +251,8 @@ const URL_WRITERS: [
     /^(?:AMQP|RABBITMQ|BROKER|CELERY_BROKER)_URL$/,
     'amqp',
     ({ name, env }, port) => {
-      const [user, password] = [env.RABBITMQ_DEFAULT_USER, env.RABBITMQ_DEFAULT_PASS].map(value =>
-        encodeURIComponent(value || 'guest'),
-      )
+      const user = encodeURIComponent(env.RABBITMQ_DEFAULT_USER || 'guest')
+      const password = encodeURIComponent(env.RABBITMQ_DEFAULT_PASS || 'guest')
       return `amqp://${user}:${password}@${name}:${port}`
     },
   ],
