@@ -1,8 +1,11 @@
+import { utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { gitProject } from '../for-tests'
 import { filesInFolder } from './own-index'
 import { lockedGit } from './queue'
-import { leaveFilesOut, usersFiles } from './users-files'
+import { leaveFilesOut, noteCheckBegins, usersFiles, usersFilesInChecks } from './users-files'
 import { noteWritten } from './written'
 
 test('who has left a file out isn’t asked for it again, however long they go on with it', async () => {
@@ -35,4 +38,32 @@ test('who has left a file out isn’t asked for it again, however long they go o
   shop.git('commit', '--quiet', '--message', 'Publish the salaries')
   shop.write('salaries.txt', 'Private again\n')
   expect(await asked()).toEqual(['README.md', 'salaries.txt'])
+})
+
+test('the checks ask only for what was changed after one of them had failed, perhaps on another computer', async () => {
+  const shop = gitProject()
+  shop.commit('pay.js', 'debugger\n')
+  shop.write('README.md', 'Half a thought\n')
+  const asked = (failedSince: string | null) =>
+    lockedGit(shop.checkout, async handle => {
+      const files = await filesInFolder(handle)
+      await noteCheckBegins(handle, files, failedSince)
+      const changed = ['README.md', 'pay.js'].map(path => ({
+        path,
+        committed: 'earlier',
+        content: files.get(path) ?? null,
+        isShared: false,
+        isUnsure: false,
+      }))
+      return (await usersFilesInChecks(handle, changed)).flatMap(({ path, asks }) => (asks ? path : []))
+    })
+  expect(await asked(null)).toEqual([])
+
+  const failedAt = new Date()
+  utimesSync(join(shop.path, 'README.md'), 0, 0)
+  await sleep(20)
+  shop.write('pay.js', 'mended()\n')
+  expect(await asked(failedAt.toISOString())).toEqual(['pay.js'])
+  shop.write('README.md', 'A thought\n')
+  expect(await asked(failedAt.toISOString())).toEqual(['README.md', 'pay.js'])
 })

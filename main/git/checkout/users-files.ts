@@ -2,6 +2,7 @@
 // are nobody else's business. Each clone keeps that to itself: other computers don't have these files, and a name may be private,
 // too.
 
+import { lstatSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
@@ -29,13 +30,13 @@ interface Answer {
 interface UsersRecord {
   /** By path. */
   answers: Record<string, Answer>
-  /**
-   * A check has found something. What the user has changed since then may have mended it. Also true while nobody has checked anything in
-   * this clone.
-   */
+  /** A check has found something. What the user has changed since then may have mended it. */
   hasFailed: boolean
-  /** The changed files as they were when no check had failed yet, by path. Null: the file was deleted. */
-  beforeFailure: Record<string, string | null>
+  /**
+   * The changed files as they were when no check had failed yet, by path. A deleted file has null. Without any files: nothing was
+   * checked in this clone so far.
+   */
+  beforeFailure?: Record<string, string | null>
 }
 
 const recordFile = ({ gitDir }: Pick<CheckoutHandle, 'gitDir'>) => join(gitDir, 'plovin', 'users-files.json')
@@ -44,7 +45,7 @@ async function readRecord(handle: Pick<CheckoutHandle, 'gitDir'>): Promise<Users
   try {
     return JSON.parse(await readFile(recordFile(handle), 'utf8'))
   } catch {
-    return { answers: {}, hasFailed: true, beforeFailure: {} }
+    return { answers: {}, hasFailed: true }
   }
 }
 
@@ -123,7 +124,8 @@ export async function usersFilesInChecks(
   return files.map(file => {
     const { path, committed, content, isShared, isUnsure } = file
     const answer = answerTo(record, file)
-    const before = Object.hasOwn(record.beforeFailure, path) ? record.beforeFailure[path] : committed
+    const { beforeFailure = {} } = record
+    const before = Object.hasOwn(beforeFailure, path) ? beforeFailure[path] : committed
     const mayMend = isShared || (record.hasFailed && content !== before)
     // A new file may be anything, also a key. A submodule often stands at a commit that only this computer has.
     const isProducts = (isShared || committed !== null) && !committed?.startsWith(SUBMODULE_MODE)
@@ -160,23 +162,29 @@ export async function leaveFilesOut(checkout: Checkout): Promise<void> {
 }
 
 /**
- * Called when a check begins. `files` are those of the folder. `isAllWell`: no check has found anything so far, so nothing in the
- * folder is there to mend it.
+ * Called when a check begins. `files` are those of the folder. `failedSince` is when the run began that has found something first.
+ * Null: none has, so nothing in the folder is there to mend it.
  */
 export async function noteCheckBegins(
   handle: CheckoutHandle,
   files: Files,
-  { isAllWell }: { isAllWell: boolean },
+  failedSince: string | null,
 ): Promise<void> {
   const record = await readRecord(handle)
-  if (isAllWell) {
-    const changed = changedPaths(await filesOfTree(handle, 'HEAD'), files)
-    const beforeFailure = Object.fromEntries(changed.map(path => [path, files.get(path) ?? null]))
-    await writeRecord(handle, { ...record, hasFailed: false, beforeFailure })
-  } else if (!record.hasFailed) {
-    // It was found on another computer. How this folder was then, nobody knows.
-    await writeRecord(handle, { ...record, hasFailed: true, beforeFailure: {} })
-  }
+  if (failedSince && record.hasFailed && record.beforeFailure) return
+  const changed = changedPaths(await filesOfTree(handle, 'HEAD'), files)
+  // When it was found on another computer, the files' times tell how this folder was then.
+  const earlier = failedSince
+    ? changed.filter(path => isOlder(join(handle.dir, path), Date.parse(failedSince)))
+    : changed
+  const beforeFailure = Object.fromEntries(earlier.map(path => [path, files.get(path) ?? null]))
+  await writeRecord(handle, { ...record, hasFailed: failedSince !== null, beforeFailure })
+}
+
+/** False for a file that isn't there: nobody knows when it was deleted. */
+function isOlder(file: string, timeMs: number): boolean {
+  const stats = lstatSync(file, { throwIfNoEntry: false })
+  return stats !== undefined && stats.mtimeMs < timeMs
 }
 
 /**

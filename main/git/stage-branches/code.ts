@@ -38,8 +38,8 @@ interface Options {
 interface CheckOptions extends Options {
   /** The check writes nothing, so what changes meanwhile was changed by somebody else, and is part of the code. */
   onlyReads?: boolean
-  /** Whether no check has found anything so far. Missing: this is no check of the product. */
-  isAllWell?: boolean
+  /** When the run began in which a check has found something first. Null: none has. Missing: this is no check of the product. */
+  failedSince?: string | null
 }
 
 interface LookOptions extends Options {
@@ -107,14 +107,14 @@ interface Checked<T> {
 export async function checkCode<T>(
   target: StageTarget,
   work: () => Promise<T>,
-  { env, onlyReads = false, isAllWell }: CheckOptions = {},
+  { env, onlyReads = false, failedSince }: CheckOptions = {},
 ): Promise<Checked<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
   const filesBefore = await inFolder(async handle => {
     const files = await filesInFolder(handle)
     await settleRecord(handle, files)
-    if (isAllWell !== undefined) await noteCheckBegins(handle, files, { isAllWell })
+    if (failedSince !== undefined) await noteCheckBegins(handle, files, failedSince)
     return files
   })
   const result = await work()

@@ -16,12 +16,16 @@ import { isUnfinished } from './rows'
 
 export const isOpenFinding = ({ resolution }: FindingRecord): boolean => resolution === 'open'
 
-/** Whether no check has found anything since the stage has passed last: so far, nobody had anything to mend. */
-export function isAllWell({ checks, runs }: Pick<Stage07Memory, 'checks' | 'runs'>): boolean {
-  const [, runBefore] = runs.toSorted((one, other) => other.number - one.number)
-  const hasFound = ({ findings, provisional }: CheckState) =>
-    findings.some(({ id, resolution }) => resolution !== 'dismissed' && !provisional.includes(id))
-  return (!runBefore || runBefore.status === 'done') && !checks.some(hasFound)
+/** When the first run began that has found something since the stage has passed last. Null: so far, nobody had anything to mend. */
+export function failedSince({ checks, runs }: Pick<Stage07Memory, 'checks' | 'runs'>): string | null {
+  const [newest, ...earlier] = runs.toSorted((one, other) => other.number - one.number)
+  const passed = earlier.findIndex(({ status }) => status === 'done')
+  const failedBefore = passed < 0 ? earlier : earlier.slice(0, passed)
+  const hasFound = checks.some(({ findings, provisional }) =>
+    findings.some(({ id, resolution }) => resolution !== 'dismissed' && !provisional.includes(id)),
+  )
+  const first = failedBefore.at(-1) ?? (hasFound ? newest : null)
+  return first ? (first.startedAt ?? new Date(0).toISOString()) : null
 }
 
 export const CODE_CHANGED = 'The code has changed since the checks ran: run them again.'

@@ -16,7 +16,7 @@ import type { CheckState } from '../definition'
 import { finding, timeoutFinding } from '../findings/finding'
 import { fingerprint } from '../findings/fingerprint'
 import { minutesText, tail } from '../findings/words'
-import { isAllWell, isOpenFinding } from '../gate'
+import { failedSince, isOpenFinding } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { configOf, fullOutput } from '../outcome'
 import type { CheckOutcome, LineLevel, OutputLine, Verdict } from '../records'
@@ -125,7 +125,7 @@ async function resultOf(
   const checked = await checkCode(targetOf(record), runDefinition, {
     env: drive.env,
     onlyReads,
-    isAllWell: isAllWell(record),
+    failedSince: failedSince(record),
   })
   const { result, code, wrote, others } = checked
   if (others.length) add(`Changed meanwhile, and maybe not seen: ${someOf(others)}`, 'warn')
