@@ -12,6 +12,8 @@ export interface OwnCommit {
    * them. Somebody may have saved them in that moment.
    */
   files?: string[]
+  /** It merges others, and somebody has changed something in it. */
+  isMerge?: boolean
 }
 
 /** A file that the user has changed and not committed. */

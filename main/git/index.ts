@@ -35,7 +35,7 @@ export { phaseConflicts } from './phase-branches/conflicts'
 export { enterPhase } from './phase-branches/enter'
 export { findPhaseCommit } from './phase-branches/find-commit'
 export { mergePhaseLocally, settleMergedPhase } from './phase-branches/merge'
-export { noteApproved, ownWork } from './phase-branches/own-work'
+export { branchToApprove, noteApproved, ownWork } from './phase-branches/own-work'
 export type {
   MergedPhase,
   PhaseCommit,

@@ -45,9 +45,14 @@ export interface StageView {
   waits: string | null
   /**
    * What a click on "Approve" would approve. The mark goes back with the click, so that nothing newer is approved.
-   * `ownCommits`: what somebody has committed on the stage's branch themselves.
+   * `ownCommits`: what somebody has committed on the stage's branch themselves. `place`: where they can undo it.
    */
-  approves: { what: string; mark: string; ownCommits?: OwnCommit[] } | null
+  approves: {
+    what: string
+    mark: string
+    ownCommits?: OwnCommit[]
+    place?: { folder: string; branch: string }
+  } | null
 }
 
 /** What the screens are shown of a stage whose agent makes documents. */

@@ -61,7 +61,7 @@ async function amendedMerges(handle: CheckoutHandle, merges: readonly Commit[]):
   const changes = await must(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
   return rewritten
     .filter(({ sha }) => changes.includes(`${sha}\ndiff --cc `))
-    .map(({ sha, subject }) => ({ sha, subject }))
+    .map(({ sha, subject, isMerge }) => ({ sha, subject, isMerge }))
 }
 
 interface OwnOptions {

@@ -32,6 +32,10 @@ const hasNoMerge = ({ stage }: StageTarget) => makes(stage.kind, 'deployment')
 /** Short, since whoever approves is waiting. Offline, the last fetch has to do. */
 const FETCH_TIMEOUT_MS = 5000
 
+/** The branch that the next approval merges. */
+export const branchToApprove = async (target: StageTarget | PhaseTarget): Promise<string> =>
+  branchOfWork(await open(target.checkout), target)
+
 /**
  * The commits that the next approval would publish, the newest first. `shouldFetch` is set for the approval itself,
  * which also merges what colleagues have pushed by then. Doesn't wait for the checkout's queue.

@@ -34,6 +34,8 @@ export interface StageRecord {
   checkout: Checkout | null
   /** What somebody has committed on the stage's branch themselves: an approval merges it, too. */
   ownCommits: OwnCommit[]
+  /** The branch that has them. */
+  ownBranch: string
   /** "owner/name" of the project's repository, when GitHub turned out not to have it. */
   missingRepository: string | null
   /** The workspace of the project. The record's work sends its requests there, whichever one the user looks at meanwhile. */

@@ -4,7 +4,7 @@
 import { runsIteration } from '../../../common/iterations'
 import { stageOfKind } from '../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../core/result'
-import { findCheckout, ownWork } from '../../git'
+import { branchToApprove, findCheckout, ownWork } from '../../git'
 import {
   activeWorkspaceId,
   getArtifacts,
@@ -150,6 +150,7 @@ async function readRecord<K extends StageKind, R extends StageRecord>(
     iteration: runsIteration(project.data, stage),
     checkout,
     ownCommits: [],
+    ownBranch: '',
     missingRepository: null,
     workspaceId,
     working: null,
@@ -212,5 +213,10 @@ export async function seeOwnCommits<K extends StageKind, R extends StageRecord>(
   }
   const phase = spec.phase?.(record)
   const target = phase ? { ...targetOf(record), phase } : targetOf(record)
-  record.ownCommits = await ownWork(target, { shouldFetch: fetches }).catch(() => record.ownCommits)
+  try {
+    record.ownCommits = await ownWork(target, { shouldFetch: fetches })
+    if (record.ownCommits.length) record.ownBranch = await branchToApprove(target)
+  } catch {
+    // They are looked for again when the user approves, and whatever is wrong with the repository is told then.
+  }
 }

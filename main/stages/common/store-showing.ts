@@ -49,13 +49,13 @@ export function approvalOf<K extends StageKind, R extends StageRecord>(
 ): StageView['approves'] {
   const approval = spec.approves?.(record)
   if (!approval) return null
-  const { ownCommits } = record
+  const { ownCommits, ownBranch: branch, checkout } = record
   const commitIds = ownCommits.map(({ sha }) => sha)
   const pieces = JSON.stringify([record.project.id, spec.kind, approval.pieces, ...commitIds])
   return {
     what: approval.what,
     mark: createHash('sha256').update(pieces).digest('hex').slice(0, 24),
-    ...(ownCommits.length && { ownCommits }),
+    ...(ownCommits.length && { ownCommits, place: { folder: checkout?.display ?? '', branch } }),
   }
 }
 

@@ -81,18 +81,25 @@ beforeEach(async () => {
 
 test('what somebody has committed on the stage’s branch themselves is named before it is approved', async () => {
   const ownCommits = [
+    { sha: 'beef001234', subject: 'Revert "An idea"' },
+    { sha: 'f00d001234', subject: 'An idea' },
     { sha: 'c0ffee1234', subject: 'WIP: not for anybody yet' },
     { sha: 'decaf01234', subject: 'docs: a draft', isDraft: true },
   ]
-  const approves = { what: 'SPEC.md', mark: 'spec-2', ownCommits }
+  const place = { folder: '~/Plovin/shop', branch: 'plovin/stage-01-premise' }
+  const approves = { what: 'SPEC.md', mark: 'spec-2', ownCommits, place }
   answer({ 'pipeline:stage01-state': () => ok({ ...reviewing, approves }) })
   await render(<App />)
   await expect
-    .element(page.getByText('Approving merges 2 commits that somebody has made or merged by hand'))
+    .element(page.getByText('Approving merges 4 commits that somebody has made or merged by hand'))
     .toBeVisible()
   await expect
     .element(page.getByRole('list', { name: 'Commits by hand' }))
     .toHaveTextContent('c0ffee1 WIP: not for anybody yet')
+  // An idea is undone already.
+  await expect
+    .element(page.getByText('To leave one out'))
+    .toHaveTextContent('git switch plovin/stage-01-premise, then git revert --no-edit c0ffee1')
 })
 
 test('what is there is shown offline without an error: the window’s banner says it once', async () => {

@@ -1,12 +1,16 @@
 /** Names the commits that people have made or merged by hand, and that an approval would merge along with the agent's work. */
+import type { OwnCommit } from '../../../../common/own-work'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { counted } from '../../../ui/format'
 import { InlineAlert } from '../../../ui/kit'
+import { shortSha } from '../words'
 import styles from './stage-branch.module.css'
 
 export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'approves'> }) {
   const commits = approves?.ownCommits?.filter(({ files }) => !files)
   if (!commits?.length) return null
+  const place = approves?.place
+  const unwanted = commits.find(commit => canBeUndone(commit, commits))
   // A draft is an unapproved stage’s work, which somebody has merged into this branch.
   const drafts = commits.filter(({ isDraft }) => isDraft)
   const made = drafts.length < commits.length && 'made'
@@ -20,12 +24,23 @@ export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'appr
       <ul aria-label="Commits by hand" className={styles.own}>
         {commits.map(({ sha, subject }) => (
           <li key={sha}>
-            <code>{sha.slice(0, 7)}</code> {subject}
+            <code>{shortSha(sha)}</code> {subject}
           </li>
         ))}
       </ul>
-      To leave one out, undo it on the stage’s branch before you approve:{' '}
-      <code>git revert {commits[0]?.sha.slice(0, 7)}</code>
+      {place && unwanted && (
+        <>
+          To leave one out, undo it before you approve. In a terminal, in {place.folder}:{' '}
+          <code>git switch {place.branch}</code>, then{' '}
+          <code>git revert --no-edit {shortSha(unwanted.sha)}</code>
+        </>
+      )}
     </InlineAlert>
   )
+}
+
+/** By a simple `git revert`: that refuses merges, and a commit that was undone already would come back. */
+function canBeUndone({ subject, isMerge }: OwnCommit, commits: readonly OwnCommit[]): boolean {
+  const isUndone = commits.some(other => other.subject === `Revert "${subject}"`)
+  return !isMerge && !isUndone && !subject.startsWith('Revert "')
 }
