@@ -3,6 +3,7 @@
 // it off again.
 
 import { mergedTips } from '../checkout/merged-tips'
+import { beforeAmending } from '../commands/amended'
 import type { BranchTips } from '../commands/branch-tips'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
@@ -42,10 +43,30 @@ export async function landed(
 
   // A commit that is neither a merge nor a squash may be a copy of one of the branch's, as after a rebase.
   if (!commitsSince.every(isApproval) && (await isRebased(handle, commit, tip))) return 'merged'
-  // Only a merge that came after the branch's last commit can have taken its place.
-  const { stdout } = await git(handle, ['log', '-1', '--format=%ct', commit])
-  const merges = commitsSince.filter(({ parents }) => parents.length > 1)
-  return merges.some(({ time }) => time >= Number(stdout)) ? 'replaced' : null
+  const work = await markedCommits(handle, owner, commit, '--not', tip)
+  // The services count a stage's runs, so this holds whatever the computers' clocks say.
+  if (lastRun(work) > lastRun(commitsSince)) return null
+  const versions = [commit, ...(await beforeAmending(handle, commit))]
+  for (const merge of commitsSince.filter(({ parents }) => parents.length > 1)) {
+    if (!(await haveOneOf(handle, versions, broughtBy(merge)))) return 'replaced'
+  }
+  // It goes on with all that was approved.
+  return null
+}
+
+const lastRun = (commits: readonly MarkedCommit[]) => Math.max(0, ...commits.map(({ run }) => run))
+
+async function haveOneOf(
+  handle: CheckoutHandle,
+  tips: readonly string[],
+  commits: readonly string[],
+): Promise<boolean> {
+  for (const tip of tips) {
+    for (const commit of commits) {
+      if (await isAncestor(handle, commit, tip)) return true
+    }
+  }
+  return false
 }
 
 /** The last commits of all that approvals have brought in this range. */
@@ -177,8 +198,8 @@ export const hasMarkedCommits = async (
 
 interface MarkedCommit {
   sha: string
-  /** In seconds, as git counts. */
-  time: number
+  /** The number of the stage's run that has made it. 0: its message names none. */
+  run: number
   /** The committer's address. */
   committer: string
   parents: string[]
@@ -203,15 +224,16 @@ async function markedCommits(
 ): Promise<MarkedCommit[]> {
   const marks = [...stageMarks(project, stage), ...(phase ? [`Plovin-Phase: ${phase.number} · `] : [])]
   const greps = marks.map(mark => `--grep=${mark}`)
-  const format = '--format=%H %ct %ce %P%n%B'
+  const format = '--format=%H %ce %P%n%B'
   const search = ['log', '-z', format, '--fixed-strings', '--all-match', ...greps, ...range, '--']
   const commits = (await git(handle, search)).stdout.split('\0').filter(Boolean)
   return commits.flatMap(commit => {
     const [head = ''] = commit.split('\n', 1)
-    const [sha = '', time, committer = '', ...parents] = head.split(' ')
+    const [sha = '', committer = '', ...parents] = head.split(' ')
+    const run = Number(/^Plovin-Run: (\d+)$/m.exec(commit)?.[1] ?? 0)
     const tips = mergedTips(commit)
     // What the stage's phases have made has its own approvals. Only a squash may have both in one.
     if (!phase && !tips.length && /^Plovin-Phase: /m.test(commit)) return []
-    return { sha, time: Number(time), committer, parents: parents.filter(Boolean), tips }
+    return { sha, run, committer, parents: parents.filter(Boolean), tips }
   })
 }
