@@ -4,34 +4,45 @@
 import { OS } from '../../core/platform'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
-import { type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { identity } from '../commands/identity'
+import { hasRef } from '../commands/has-ref'
+import { hasRemote } from '../commands/has-remote'
+import { howToMerge } from '../commands/how-to-merge'
 import { isAncestor } from '../commands/is-ancestor'
 import { workBranches } from '../commands/is-work-branch'
-import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef, waitingRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
+import { mergeAsResolved } from './as-resolved'
 import { fastForward } from './base-branch'
 import { mergeHere, mergeOnto } from './merge-here'
 import { onBranch } from './on-branch'
-import { beside } from './spare-work-tree'
 import { goTo } from './switch-to'
+
+/**
+ * The reference that stands for the approved base branch. Without a remote, the first approval is built on the user's own branch:
+ * there is nobody else to keep it from.
+ */
+async function approvedRef(handle: CheckoutHandle, base: string): Promise<string> {
+  if (await hasRef(handle, waitingRef(base))) return waitingRef(base)
+  return (await hasRemote(handle)) ? remoteRef(base) : localRef(base)
+}
 
 /** Where the approved base branch ends. Null: nothing was approved yet, and the remote doesn't have the branch. */
 export const approvedTip = async (handle: CheckoutHandle, base: string): Promise<string | null> =>
-  (await sha(handle, waitingRef(base))) ?? (await sha(handle, remoteRef(base)))
+  sha(handle, await approvedRef(handle, base))
 
 /**
  * Branches that may have work in their history alone: somebody may have tried it out on their own base branch and taken it off
  * again, and stages and phases begin there. Patterns for git are among them.
  */
-export const placesOfTrials = async (handle: CheckoutHandle, base: string): Promise<string[]> => [
-  ...((await approvedTip(handle, base)) ? [localRef(base)] : []),
-  ...(await workBranches()),
-]
+export async function placesOfTrials(handle: CheckoutHandle, base: string): Promise<string[]> {
+  const ref = await approvedRef(handle, base)
+  const isOther = ref !== localRef(base) && (await hasRef(handle, ref))
+  return [...(isOther ? [localRef(base)] : []), ...(await workBranches())]
+}
 
 /** Notes that the approved base branch ends with this commit, which the remote still has to get. Null: it has all. */
 export async function setWaiting(handle: CheckoutHandle, base: string, tip: string | null): Promise<void> {
@@ -50,7 +61,9 @@ export async function levelBase(handle: CheckoutHandle, base: string): Promise<v
   const merged = await mergeOnto(handle, waiting, remote, `origin/${base}`, [joining(base)])
   if (merged.merge) return setWaiting(handle, base, merged.merge)
   const { conflicts: files } = merged
-  const resolved = files.length ? await asResolvedByUser(handle, base, { waiting, remote, files }) : null
+  const resolved = files.length
+    ? await asResolvedByUser(handle, base, { onto: waiting, other: remote })
+    : null
   if (resolved) return setWaiting(handle, base, resolved)
   // The user needs both sides on their own branch to resolve it.
   const isHere = await isAncestor(handle, waiting, localRef(base))
@@ -65,7 +78,7 @@ const treeOf = (handle: CheckoutHandle, commit: string) => must(handle, ['rev-pa
 function apartSentence(handle: CheckoutHandle, base: string, conflicts: string[], reason: string): string {
   const changed = `${base} changed on the remote and doesn’t merge cleanly with ${OS.thisDevice}’s`
   return conflicts.length
-    ? `${changed}: both have changed ${someOf(conflicts)}. Merge origin/${base} into ${base} in ${handle.display}, then retry.`
+    ? `${changed}: both have changed ${someOf(conflicts)}. Merge origin/${base} into ${base} in ${handle.display}, then retry. ${howToMerge(`origin/${base}`, base)}`
     : `${changed}: ${reason}`
 }
 
@@ -73,18 +86,16 @@ function apartSentence(handle: CheckoutHandle, base: string, conflicts: string[]
 function ownApartSentence(handle: CheckoutHandle, base: string, conflicts: string[], reason: string): string {
   const lacks = `${base} in ${handle.display} lacks what was approved`
   return conflicts.length
-    ? `${lacks}: your own commits there have changed ${someOf(conflicts)}, too. Merge ${waitingName(base)} into ${base} in ${handle.display}, then retry.`
+    ? `${lacks}: your own commits there have changed ${someOf(conflicts)}, too. Merge ${waitingName(base)} into ${base} in ${handle.display}, then retry. ${howToMerge(waitingName(base), base)}`
     : `${lacks}: ${reason}`
 }
 
 /** By this name git finds the ref, as in “git merge plovin/base/main”. */
 const waitingName = (base: string) => waitingRef(base).slice('refs/'.length)
 
-interface Conflict {
-  waiting: string
-  remote: string
-  files: string[]
-}
+/** The name by which the user merges the approved base branch: without their own commits, unlike their own branch. */
+export const approvedName = async (handle: CheckoutHandle, base: string): Promise<string> =>
+  (await approvedRef(handle, base)).replace(/^refs\/(?:heads\/|remotes\/)?/, '')
 
 /**
  * Merges both sides once the user has merged them on their own base branch: the files with conflicts become as they are there.
@@ -93,20 +104,13 @@ interface Conflict {
 async function asResolvedByUser(
   handle: CheckoutHandle,
   base: string,
-  { waiting, remote, files }: Conflict,
+  sides: { onto: string; other: string },
 ): Promise<string | null> {
   const resolved = localRef(base)
-  for (const side of [waiting, remote]) {
+  for (const side of [sides.onto, sides.other]) {
     if (!(await isAncestor(handle, side, resolved))) return null
   }
-  return beside(handle, waiting, async place => {
-    const author = await identity(place)
-    await git(place, [...author, 'merge', '--no-ff', '--no-commit', '--quiet', remote])
-    await must(place, ['reset', '--quiet', resolved, ...literalPaths(files)])
-    await must(place, [...author, 'commit', '--quiet', '-m', joining(base)])
-    await must(place, ['reset', '--quiet', '--hard'])
-    return sha(place, 'HEAD')
-  })
+  return mergeAsResolved(handle, { ...sides, resolved, message: joining(base) })
 }
 
 /**
@@ -128,7 +132,8 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
 
   // The user has commits of their own there.
   await onBranch(handle, base, async place => {
-    const merged = await mergeHere(place, approved, `origin/${base}`, [joining(base)])
+    const subject = approved === remote ? joining(base) : `Merge what was approved into ${base}`
+    const merged = await mergeHere(place, approved, `origin/${base}`, [subject])
     if (merged.code === 0) return
     const isConflict = merged.conflicts.length > 0
     const sentence = approved === remote ? apartSentence : ownApartSentence

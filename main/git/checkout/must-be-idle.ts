@@ -29,7 +29,9 @@ export async function mustBeIdle(handle: CheckoutHandle): Promise<void> {
 export async function ensureNothingUnfinished({ gitDir, display }: CheckoutHandle): Promise<void> {
   for (const [file, command] of Object.entries(UNFINISHED)) {
     if (await exists(join(gitDir, file))) {
-      throw new GitError(`A ${command} is unfinished in ${display}. Finish or abort it there, then retry.`)
+      throw new GitError(
+        `A ${command} is unfinished in ${display}. Finish it there (“git ${command} --continue”) or abort it (“git ${command} --abort”), then retry.`,
+      )
     }
   }
 }

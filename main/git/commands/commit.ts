@@ -9,6 +9,7 @@ import { GitError } from './git-error'
 import { identity } from './identity'
 import { asInput, PATHS_FROM_INPUT } from './pathspec'
 import { sha } from './sha'
+import { toldByHook } from './told-by-hook'
 import { unstage } from './unstage'
 import { why } from './why'
 
@@ -27,7 +28,7 @@ export async function commit(handle: CheckoutHandle, text: string, paths: string
     const isHooks = result.code === 1 && !/nothing (?:added )?to commit|no changes added/i.test(result.stdout)
     throw new GitError(
       hook && isHooks
-        ? `The repository’s own check (${hook}) has refused the commit: ${why(result).replace(/\.$/, '')}. Mend that in ${handle.display}, then retry.`
+        ? `The repository’s own check (${hook}) has refused the commit: ${toldByHook(result)}. Mend that in ${handle.display}, then retry.`
         : why(result),
     )
   }

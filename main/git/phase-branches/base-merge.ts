@@ -2,6 +2,7 @@
 // or stage. The conflicts stay in the files until a commit concludes the merge, or until it is given up.
 
 import type { Env } from '../../core/platform'
+import { approvedTip, levelBase } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { ensureChangesAreSafe, ensureMergeIsSafe } from '../checkout/before-merge'
 import { mustBeIdle } from '../checkout/must-be-idle'
@@ -25,7 +26,7 @@ import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../command
 import { ApartError, GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
-import { remoteRef } from '../commands/refs'
+import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { stageFiles } from '../commands/stage-files'
 import { unmergedPaths } from '../commands/unmerged-paths'
@@ -34,7 +35,6 @@ import { why } from '../commands/why'
 import { mergeRemoteBranch } from '../stage-branches/join-remote'
 import { joinParagraphs, oneLine, trailers } from '../stage-branches/names'
 import type { CommitMessage, StageTarget } from '../stage-branches/records'
-import { newestRef } from './conflicts'
 import { branchOfWork } from './names'
 import type { PhaseTarget } from './records'
 
@@ -71,7 +71,8 @@ export const startBaseMerge = (
       }
 
       if (!withBase) return null
-      const theirs = await newestRef(handle, base)
+      await levelBase(handle, base)
+      const theirs = (await approvedTip(handle, base)) ?? localRef(base)
       const hasBase = await isAncestor(handle, theirs, 'HEAD')
       return hasBase ? null : beginMerge(handle, branch, theirs, base)
     },

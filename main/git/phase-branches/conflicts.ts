@@ -1,6 +1,7 @@
 // Finds out, without touching the checkout, which conflicts a merge of the base branch into a phase's branch would have.
 
 import { redact } from '../../core/process'
+import { approvedTip } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
 import { aheadBehind } from '../commands/ahead-behind'
@@ -23,7 +24,8 @@ export const phaseConflicts = (target: PhaseTarget): Promise<PhaseConflicts | nu
     await fetch(handle)
     const base = await resolveBase(handle, target.project.facts.branch)
     const branch = await phaseBranchOf(handle, target)
-    const [theirs, ours] = await Promise.all([newestRef(handle, base), newestRef(handle, branch)])
+    const theirs = (await approvedTip(handle, base)) ?? localRef(base)
+    const ours = await newestRef(handle, branch)
     const difference = await aheadBehind(handle, ours, theirs)
     const merged = difference?.behind ? await tryMerge(handle, theirs, ours) : { tree: '', conflicts: [] }
     if (!difference || !merged) return null

@@ -13,6 +13,7 @@ import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
+import { howToMerge } from '../commands/how-to-merge'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits, keptBranch } from '../commands/keep-commits'
 import { push } from '../commands/push'
@@ -135,7 +136,11 @@ async function ensureHasMerged(
     if (offline) throw new GitError(`${lacks}, and the remote can’t be reached: ${offline}`)
     // When the remote lacks the commit as well, somebody has reverted the phase, or merged it as another commit.
     if (await isAncestor(handle, commit, remoteRef(base))) {
-      throw new GitError(baseWarning ?? `${lacks}. Bring it level with origin/${base}, then retry.`)
+      const how = howToMerge(`origin/${base}`, base)
+      throw new GitError(
+        baseWarning ??
+          `${lacks}. Bring it level with origin/${base} in ${handle.display}, then retry. ${how}`,
+      )
     }
   }
 }

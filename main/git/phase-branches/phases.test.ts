@@ -3,6 +3,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { howToMerge } from '../commands/how-to-merge'
 import { gitProject } from '../for-tests'
 import { describeMissingWork } from '../stage-branches/not-here'
 import { startBaseMerge, stashPhaseWork, unresolvedConflicts } from './base-merge'
@@ -266,6 +267,25 @@ test('a submodule comes along once others can fetch its commit', async () => {
   expect((await take()).commit).not.toBe(null)
 })
 
+test('an agent also resolves a conflict with approved work that still waits here for its push', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  const other = { ...phase, phase: { number: 1, name: 'Cart' } }
+  for (const [target, text] of [
+    [phase, 'ours\n'],
+    [other, 'approved\n'],
+  ] as const) {
+    await enterPhase(target)
+    shop.make('prices.ts', text)
+    await commitPhase(target, { subject: 'feat: prices' })
+  }
+  renameSync(shop.remote.path, `${shop.remote.path}-away`)
+  await expect(mergePhaseLocally(other)).rejects.toThrow('Couldn’t push main')
+
+  expect(await phaseConflicts(phase)).toMatchObject({ conflicts: [{ path: 'prices.ts' }] })
+  expect(await startBaseMerge(phase)).toEqual({ base: 'main', conflicts: ['prices.ts'] })
+})
+
 test('conflicts with the base branch are foreseen, then merged for an agent to resolve', async () => {
   const shop = gitProject()
   const phase = phaseOf(shop)
@@ -430,7 +450,7 @@ test('what others have pushed and doesn’t go together with the phase stops it 
   colleague.git('push', '--quiet')
   shop.make('a.ts', 'ours again\n')
 
-  const message = `What others have pushed to ${BRANCH} conflicts with the work here in a.ts. Merge origin/${BRANCH} into it in ~/Plovin/shop, then retry.`
+  const message = `What others have pushed to ${BRANCH} conflicts with the work here in a.ts. Merge origin/${BRANCH} into it in ~/Plovin/shop, then retry. ${howToMerge(`origin/${BRANCH}`, BRANCH)}`
   const { commit, pushError } = await commitPhase(phase, { subject: 'feat: a again' })
   expect([commit?.pushed, pushError]).toEqual([false, message])
   await expect(enterPhase(phase)).rejects.toThrow(message)

@@ -15,6 +15,7 @@ import { bringToBase } from './bring'
 import { codeOf } from './code'
 import { conflictRef, joinParagraphs, stageLabel, stageSubject, trailers } from './names'
 import type { StageTarget } from './records'
+import { resolutionOf } from './resolution'
 import { type StageFile, writeAndCommit } from './write-and-commit'
 
 /** What is merged of a stage. */
@@ -59,7 +60,8 @@ export async function bringStage(
   }
 
   const conflict = conflictRef(target, branch)
-  const source = (work && (await resolvingCommit(handle, conflict, branch))) ?? work
+  const resolved = work && (await resolutionOf(handle, { mark: conflict, branch, base, commit: work, tip }))
+  const source = resolved ?? work
   const start = source ?? tip ?? localRef(base)
   const commit = (await hasFiles(handle, start, files)) ? source : await writeOn(handle, target, start, files)
   if (!commit) return null
@@ -78,17 +80,6 @@ export async function bringStage(
   }
   if (commit !== source) await moveBranch(handle, branch, commit)
   return commit
-}
-
-/** The branch's last commit, if there are new ones since the merge had a conflict: they resolve it. Else null. */
-async function resolvingCommit(
-  handle: CheckoutHandle,
-  conflict: string,
-  branch: string,
-): Promise<string | null> {
-  const before = await sha(handle, conflict)
-  const newest = await sha(handle, localRef(branch))
-  return before && before !== newest ? newest : null
 }
 
 /** Whether a commit has these files with the same content. */

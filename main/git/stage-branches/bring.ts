@@ -1,13 +1,15 @@
 // Brings one approved commit to the approved base branch, with all that is below it and nothing else.
 
-import { approvedTip, levelBase, setWaiting, syncBase } from '../checkout/approved-base'
+import { approvedName, approvedTip, levelBase, setWaiting, syncBase } from '../checkout/approved-base'
 import { mergeOnto } from '../checkout/merge-here'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { secretToHoldBack } from '../commands/held-back'
+import { howToMerge } from '../commands/how-to-merge'
 import { mergeBase } from '../commands/merge-base'
 import { localRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
+import { toldByHook } from '../commands/told-by-hook'
 import { why } from '../commands/why'
 import type { MarkOwner } from './landed'
 import { asNeverSeen } from './tried-out'
@@ -57,15 +59,15 @@ export async function bringToBase(
   })
   if (conflicts.length) {
     const isConflict = true
+    const how = howToMerge(await approvedName(handle, base), branch)
     throw new GitError(
-      `${branch} conflicts with ${base} in ${someOf(conflicts)}. Resolve it in ${handle.display}, then ${again}.`,
+      `${branch} conflicts with ${base} in ${someOf(conflicts)}. Resolve it in ${handle.display}, then ${again}. ${how}`,
       isConflict,
     )
   }
-  const reason = why(result)
   throw new GitError(
     isRefused
-      ? `The repository’s own check has refused to merge ${branch} into ${base}: ${reason.replace(/\.$/, '')}. Mend that in ${handle.display}, then ${again}.`
-      : `Couldn’t merge ${branch} into ${base}: ${reason}`,
+      ? `The repository’s own check has refused to merge ${branch} into ${base}: ${toldByHook(result)}. Mend that in ${handle.display}, then ${again}.`
+      : `Couldn’t merge ${branch} into ${base}: ${why(result)}`,
   )
 }

@@ -7,6 +7,7 @@ import { goTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
 import { type CheckoutHandle, must } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
+import { howToMerge } from '../commands/how-to-merge'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits, LEFT_OUT } from '../commands/keep-commits'
@@ -73,7 +74,7 @@ export async function mergeRemoteBranch(
   }
   throw new ApartError(
     `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}.`,
-    `Merge origin/${branch} into it in ${handle.display}, then retry.`,
+    `Merge origin/${branch} into it in ${handle.display}, then retry. ${howToMerge(`origin/${branch}`, branch)}`,
   )
 }
 

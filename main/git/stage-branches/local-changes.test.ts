@@ -611,7 +611,7 @@ test.each([
   shop.write('README.md', 'half resolved\n')
   const before = [shop.status(), shop.git('rev-parse', 'HEAD')]
 
-  const message = `A ${what} is unfinished in ~/Plovin/shop. Finish or abort it there, then retry.`
+  const message = `A ${what} is unfinished in ~/Plovin/shop. Finish it there (“git ${what} --continue”) or abort it (“git ${what} --abort”), then retry.`
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1).error).toBe(message)
   await expect(commitStageFile(shop.stage(1), wording, { path: 'a.md', content: '' })).rejects.toThrow(

@@ -5,8 +5,12 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { newestOfBase } from '../checkout/newest-base'
 import { lockedGit } from '../checkout/queue'
+import { howToMerge } from '../commands/how-to-merge'
 import { MARKS_AGENT } from '../commands/whose-commits'
-import { type GitProject, gitProject, startAnew } from '../for-tests'
+import { type GitProject, gitProject, startAnew, workTree } from '../for-tests'
+import { commitPhase } from '../phase-branches/commit'
+import { enterPhase } from '../phase-branches/enter'
+import { mergePhaseLocally } from '../phase-branches/merge'
 import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
@@ -15,6 +19,7 @@ import { mergeStage } from './merge'
 import { describeMissingWork } from './not-here'
 import { noteOf } from './notes'
 import { followBase } from './prepare-base'
+import { publishApproved } from './publish'
 import { readStageFile } from './read-file'
 import { describe } from './state'
 
@@ -122,7 +127,7 @@ test.each<[string, (shop: GitProject, files: string[]) => void]>([
     shop.approve(7)
     await mergeStage(shop.stage(7))
     expect(noteOf('p1', 7).error).toBe(
-      `plovin/stage-07-testing conflicts with main in a.txt, b é.txt, c.txt…. Resolve it in ~/Plovin/shop, then retry.`,
+      `plovin/stage-07-testing conflicts with main in a.txt, b é.txt, c.txt…. Resolve it in ~/Plovin/shop, then retry. ${howToMerge('origin/main', 'plovin/stage-07-testing')}`,
     )
     expect([shop.branch(), shop.status(), shop.git('rev-parse', 'main')]).toEqual([
       'plovin/stage-07-testing',
@@ -142,6 +147,42 @@ test.each<[string, (shop: GitProject, files: string[]) => void]>([
     ])
   },
 )
+
+test.each([
+  ['their own main into the branch', ['main', 'plovin/stage-07-testing']],
+  ['the branch into their own main, and that back', ['plovin/stage-07-testing', 'main']],
+])('whoever resolves a conflict by merging %s publishes nothing else of that', async (_, [other, into]) => {
+  const shop = gitProject()
+  await enterStage(shop.stage(7))
+  for (const file of ['a.txt', 'uses-a.txt']) shop.make(file, 'ours\n')
+  await commitStage(shop.stage(7), wording)
+  const colleague = shop.colleague()
+  colleague.commit('a.txt', 'theirs\n')
+  colleague.git('push', '--quiet')
+  shop.git('switch', '--quiet', 'main')
+  shop.commit('own.txt', 'not for anybody yet\n')
+  await approveAll(shop, 7)
+
+  shop.git('switch', '--quiet', into!)
+  expect(() => shop.git('merge', other!)).toThrow()
+  shop.write('uses-a.txt', 'fits both\n')
+  shop.commit('a.txt', 'both\n')
+  shop.git('switch', '--quiet', 'plovin/stage-07-testing')
+  shop.git('merge', '--quiet', 'main')
+
+  expect(await mergeStage(shop.stage(7))).toBeNull()
+  expect(shop.remote.git('grep', '', 'main').split('\n')).toEqual([
+    'main:README.md:A shop',
+    'main:a.txt:both',
+    'main:uses-a.txt:fits both',
+  ])
+  expect(shop.remote.subjects('main')).not.toContain('Change own.txt')
+  expect([noteOf('p1', 7).error, shop.at('main', 'own.txt')]).toEqual([null, 'not for anybody yet'])
+
+  // It is named by the next approval.
+  await enterStage(shop.stage(9))
+  expect(await ownWork(shop.stage(9))).toMatchObject([{ subject: 'Change own.txt' }])
+})
 
 test('whoever has merged a conflict themselves approves nothing of the stage’s next round by that', async () => {
   const shop = gitProject()
@@ -854,18 +895,28 @@ test.each(['--no-edit', '--reset-author'])(
 test('a commit or merge that the repository’s own check refuses says so, and where to mend it', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(1))
-  const check = '#!/bin/sh\necho "✖ 3 problems (eslint)"\nexit 1\n'
+  // As ESLint says it.
+  const check = `#!/bin/sh
+echo
+echo src/pay.js
+echo "  3:7  error  'price' is never used  no-unused-vars"
+echo
+echo "✖ 1 problem (1 error, 0 warnings)"
+exit 1
+`
+  const told =
+    "src/pay.js 3:7 error 'price' is never used no-unused-vars ✖ 1 problem (1 error, 0 warnings). Mend that in ~/Plovin/shop, then retry."
   writeFileSync(join(shop.path, '.git/hooks/pre-commit'), check, { mode: 0o755 })
   shop.write(SPEC, 'a spec\n')
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1).error).toBe(
-    'The repository’s own check (pre-commit) has refused the commit: ✖ 3 problems (eslint). Mend that in ~/Plovin/shop, then retry.',
+    `The repository’s own check (pre-commit) has refused the commit: ${told}`,
   )
 
   renameSync(join(shop.path, '.git/hooks/pre-commit'), join(shop.path, '.git/hooks/pre-merge-commit'))
   await approveAll(shop, 1)
   expect(noteOf('p1', 1).error).toBe(
-    `The repository’s own check has refused to merge ${PREMISE_BRANCH} into main: ✖ 3 problems (eslint). Mend that in ~/Plovin/shop, then retry.`,
+    `The repository’s own check has refused to merge ${PREMISE_BRANCH} into main: ${told}`,
   )
 })
 
@@ -909,7 +960,8 @@ test('whose own main conflicts with what was approved reads what to merge, also 
   const away = `${shop.remote.path}-away`
   renameSync(shop.remote.path, away)
   await approveAll(shop, 1)
-  const sentence = `changed ${SPEC}, too. Merge plovin/base/main into main in ~/Plovin/shop, then retry. Couldn’t push main: `
+  const how = howToMerge('plovin/base/main', 'main')
+  const sentence = `changed ${SPEC}, too. Merge plovin/base/main into main in ~/Plovin/shop, then retry. ${how} Couldn’t push main: `
   expect(noteOf('p1', 1).error).toContain(sentence)
 
   shop.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', 'plovin/base/main')
@@ -1000,7 +1052,8 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   const theirs = colleague.git('rev-parse', 'HEAD')
   shop.write(SPEC, 'our spec\n')
   await commitStage(shop.stage(1), wording)
-  const message = `What others have pushed to ${PREMISE_BRANCH} conflicts with the work here in ${SPEC}. Merge origin/${PREMISE_BRANCH} into it in ~/Plovin/shop, then retry.`
+  const how = howToMerge(`origin/${PREMISE_BRANCH}`, PREMISE_BRANCH)
+  const message = `What others have pushed to ${PREMISE_BRANCH} conflicts with the work here in ${SPEC}. Merge origin/${PREMISE_BRANCH} into it in ~/Plovin/shop, then retry. ${how}`
   expect(noteOf('p1', 1).error).toBe(`Couldn’t push ${PREMISE_BRANCH}: ${message}`)
 
   await expect(noteApproved(shop.stage(1), await ownWork(shop.stage(1)))).rejects.toThrow(message)
@@ -1053,6 +1106,40 @@ test('a colleague’s approved text reaches the base branch though an older draf
 
   await enterStage(shop.stage(2))
   expect(shop.remote.at('main', SPEC)).toBe('as approved')
+})
+
+test.each([
+  ['goes on with what was approved', 1, 2, 2, 'from here'],
+  ['is of a later run than what was approved', 0, 2, 1, 'from here'],
+  ['is of an earlier run than what was approved', 0, 1, 2, 'approved'],
+])('work that %s is taken for that, whatever clocks say', async (_, shared, run, theirRun, expected) => {
+  const shop = gitProject()
+  const commit = async (text: string, number: number) => {
+    await enterStage(shop.stage(1))
+    shop.make(SPEC, `${text}\n`)
+    await commitStage(shop.stage(1), { subject: 'docs: the spec', run: { id: '', number } })
+  }
+  if (shared) await commit('approved', shared)
+  const colleague = shop.colleague()
+  // Whoever has the later work has a clock that lags behind.
+  const isLater = expected === 'from here'
+  withClockAhead(isLater ? 7_200_000 : -7_200_000, () => {
+    const marks = `${PREMISE_MARKS}\nPlovin-Run: ${theirRun}`
+    colleague.git('switch', '--quiet', '--create', 'theirs', shared ? `origin/${PREMISE_BRANCH}` : 'main')
+    if (!shared) {
+      colleague.write(SPEC, 'approved\n')
+      colleague.git('add', '--all')
+      colleague.git('commit', '--quiet', '--message', 'docs: the spec', '--message', marks)
+    }
+    colleague.git('switch', '--quiet', 'main')
+    mergePremise(colleague, 'theirs')
+  })
+  await commit('from here', run)
+  shop.git('switch', '--quiet', 'main')
+  colleague.git('push', '--quiet', 'origin', 'main')
+
+  await enterStage(shop.stage(1))
+  expect(shop.read(SPEC)).toBe(`${expected}\n`)
 })
 
 test('what is approved arrives though the clock of whoever approved the last round is ahead', async () => {
@@ -1246,6 +1333,46 @@ test('work goes on without the remote, and is pushed when it is back', async () 
   await commitStage(shop.stage(1), wording)
   expect(noteOf('p1', 1)).toEqual({ busy: null, error: null })
   expect(shop.remote.at(PREMISE_BRANCH, SPEC)).toBe('a spec')
+})
+
+test('without a remote, nobody reads of a push, and one that is added later gets what was approved', async () => {
+  const shop = gitProject()
+  shop.git('remote', 'remove', 'origin')
+  const seen = async (number: number) => {
+    const { merged, unpushed, error = null } = await describe(shop.project, shop.stage(number).stage)
+    return { merged, unpushed, error }
+  }
+  await workOn(shop, 'a spec\n')
+  // The product’s history was there before, and there is nobody to keep it from.
+  expect([await seen(1), await ownWork(shop.stage(1))]).toEqual([
+    { merged: false, unpushed: 0, error: null },
+    [],
+  ])
+  await approveAll(shop, 1)
+  expect([await seen(1), shop.at('main', SPEC)]).toEqual([
+    { merged: true, unpushed: 0, error: null },
+    'a spec',
+  ])
+
+  const phase = { ...shop.stage(6), phase: { number: 1, name: 'Shop', isNew: true } }
+  expect(await enterPhase(phase)).toMatchObject({ warning: null })
+  shop.make('a.ts', '')
+  expect(await commitPhase(phase, { subject: 'feat: a' })).toMatchObject({
+    commit: { pushed: null },
+    pushError: null,
+  })
+  const merge = await mergePhaseLocally(phase)
+  await enterStage(shop.stage(7))
+  expect([await seen(7), shop.git('rev-parse', 'HEAD')]).toEqual([
+    { merged: false, unpushed: 0, error: null },
+    merge,
+  ])
+
+  const place = join(shop.folder, 'new.git')
+  shop.git('init', '--quiet', '--bare', place)
+  shop.git('remote', 'add', 'origin', place)
+  expect(await publishApproved(shop.project)).toBe(true)
+  expect(workTree(place).git('rev-parse', 'main')).toBe(merge)
 })
 
 test('a submodule that only lags behind isn’t taken back, and one that moved on is committed', async () => {

@@ -2,7 +2,7 @@
 // approved them and on whichever computer.
 
 import { updateProject } from '../../session'
-import { approvedTip, setWaiting, startOfWork, syncBase } from '../checkout/approved-base'
+import { approvedName, approvedTip, setWaiting, startOfWork, syncBase } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
 import { mergeHere } from '../checkout/merge-here'
 import { pushBase } from '../checkout/publish-base'
@@ -12,6 +12,7 @@ import { changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
+import { howToMerge } from '../commands/how-to-merge'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
 import { push } from '../commands/push'
@@ -191,9 +192,10 @@ export async function mergeBase(handle: CheckoutHandle, base: string, branch: st
   const merged = await mergeHere(handle, tip, base, [`Merge ${base} into ${branch}`])
   if (merged.code === 0) return
   const { conflicts } = merged
+  const name = await approvedName(handle, base)
   throw new GitError(
     conflicts.length
-      ? `What has reached ${base} since conflicts with the work on ${branch} in ${someOf(conflicts)}. Merge ${base} into it in ${handle.display}, then retry.`
+      ? `What has reached ${base} since conflicts with the work on ${branch} in ${someOf(conflicts)}. Merge ${name} into it in ${handle.display}, then retry. ${howToMerge(name, branch)}`
       : `Couldn’t merge ${base} into ${branch}: ${why(merged)}`,
     conflicts.length > 0,
   )

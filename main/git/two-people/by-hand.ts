@@ -188,13 +188,19 @@ async function mergeBoth(git: Git, { path }: Person, ...args: string[]): Promise
   }
 }
 
-/** Does what a person reads: merges the one branch into the other. Gives what they have merged. */
-export async function resolveConflict(sentence: string, person: Person, { world }: Scene): Promise<string> {
+/** What the application asks people to do with git. */
+const ADVICE = /“git switch (\S+)” and “git merge (\S+)”|“git push origin main”/
+
+export const hasAdvice = (sentence: string): boolean => ADVICE.test(sentence)
+
+/** Does what a person reads: mostly, they merge the one branch into the other. Gives how the story goes on. */
+export async function followAdvice(sentence: string, person: Person, scene: Scene): Promise<string> {
+  const { world, dice } = scene
   const git = (...args: string[]) => world.git(person.path, ...args)
-  const [, named, target] = /Merge (\S+) into ([\w/-]+)/.exec(sentence) ?? []
-  const worked = /plovin\/stage[\w-]+/.exec(sentence)?.[0]
-  const branch = target && target !== 'it' ? target : (worked ?? 'main')
-  const other = named ?? (branch === 'main' ? 'origin/main' : 'main')
+  const [, branch, named = ''] = ADVICE.exec(sentence) ?? []
+  if (!branch) return pushMain(git, person, scene)
+  // Out of habit, some merge their own main, with all that they have committed there.
+  const other = named === 'origin/main' && branch !== 'main' && dice.chance(0.3) ? 'main' : named
   if (person.isOnline) await git('fetch', '--quiet')
   const linesNow = async () => world.linesAt(person.path, await git('rev-parse', 'HEAD'))
   // An agent that was killed may have left a file that git won't overwrite. People put such a thing aside.
@@ -205,9 +211,7 @@ export async function resolveConflict(sentence: string, person: Person, { world 
   const after = await linesNow()
   // Somebody may have tried the same work out on main, and taken it off again. Git then takes it off here, too.
   world.giveUp([...before].filter(line => !after.has(line)))
-  // Their own commits on main come along with it: they were told to merge it.
-  for (const line of other === 'main' ? after : []) world.approved.add(line)
-  return `${other} into ${branch}`
+  return `merges ${other} into ${branch}, and keeps both sides`
 }
 
 async function commitChange(

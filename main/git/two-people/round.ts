@@ -1,9 +1,10 @@
 // One round of the random test: what two people and their applications do with one project, step by step.
 
+import { howToMerge } from '../commands/how-to-merge'
 import { killedAt, type Moment } from '../killed-for-tests'
 import type { Answer } from './application'
 import type { Orders, Place } from './application.fixture'
-import { doByHand, ON_BRANCH, ON_MAIN, resolveConflict } from './by-hand'
+import { doByHand, followAdvice, hasAdvice, ON_BRANCH, ON_MAIN } from './by-hand'
 import { nameOf } from './change'
 import { Dice } from './dice'
 import { type Phase, Pipeline, type Unit } from './pipeline'
@@ -104,7 +105,7 @@ export class Round {
     } else {
       const commit = await mergePullRequest(this.world, unit.branch, how)
       if (!commit) {
-        const sentence = `${unit.branch} conflicts with main. Merge origin/main into it, then approve again.`
+        const sentence = `${unit.branch} conflicts with main. ${howToMerge('origin/main', unit.branch)}`
         this.world.tell(`${person.name} reads at the pull request: ${sentence}`)
         await this.resolve(sentence, person, unit)
         return
@@ -220,22 +221,19 @@ export class Round {
       this.world.tell(`${person.name} switches to another branch there.`)
       return true
     }
-    return (
-      /conflicts with|merge cleanly|Bring it level|Merge \S+ into/.test(sentence) &&
-      this.resolve(sentence, person, unit)
-    )
+    return hasAdvice(sentence) && this.resolve(sentence, person, unit)
   }
 
   /** False: git refuses, or the person had resolved the same before, and that has led nowhere. */
   private async resolve(sentence: string, person: Person, unit: Unit): Promise<boolean> {
     const { world, dice } = this
     const before = await world.tips(person.path)
-    const merged = await resolveConflict(sentence, person, { world, dice, unit }).catch(error => {
+    const deed = await followAdvice(sentence, person, { world, dice, unit }).catch(error => {
       world.tell(`${person.name} wants to do that, and git refuses: ${error.stderr}`)
       return null
     })
-    if (!merged) return false
-    world.tell(`${person.name} merges ${merged}, and keeps both sides.`)
+    if (!deed) return false
+    world.tell(`${person.name} ${deed}.`)
     const after = await world.tips(person.path)
     return [...after].some(([ref, commit]) => before.get(ref) !== commit)
   }

@@ -1,0 +1,51 @@
+// Finds how the user has resolved the conflict that the merge of an approved stage had.
+
+import { mergeAsResolved } from '../checkout/as-resolved'
+import { type CheckoutHandle, must } from '../commands/git'
+import { hasRemote } from '../commands/has-remote'
+import { mergeBase } from '../commands/merge-base'
+import { localRef } from '../commands/refs'
+import { sha } from '../commands/sha'
+
+interface Conflict {
+  /** The reference that marks where the branch ended when the merge had the conflict. */
+  mark: string
+  branch: string
+  base: string
+  /** The approved commit. */
+  commit: string
+  /** Where the approved base branch ends. */
+  tip: string | null
+}
+
+/** The commit to merge in place of the approved one, without the conflict. Null: nobody has resolved that yet. */
+export async function resolutionOf(handle: CheckoutHandle, conflict: Conflict): Promise<string | null> {
+  const before = await sha(handle, conflict.mark)
+  const newest = await sha(handle, localRef(conflict.branch))
+  if (!before || !newest || before === newest) return null
+  return (await withoutOwnMain(handle, newest, conflict)) ?? newest
+}
+
+/**
+ * To resolve a conflict with main, most people merge their own main, and with it what they have committed there themselves.
+ * Nobody has approved that, so the merge is made again without it. Null: `resolved` has nothing of that kind.
+ */
+async function withoutOwnMain(
+  handle: CheckoutHandle,
+  resolved: string,
+  { branch, base, commit, tip }: Conflict,
+): Promise<string | null> {
+  const ownMain = await mergeBase(handle, resolved, localRef(base))
+  // Without a remote, there is nobody to keep it from.
+  if (!tip || !ownMain || !(await hasRemote(handle))) return null
+  const search = ['log', '--no-merges', '--no-renames', '--name-only', '--format=', '-z']
+  const unapproved = await must(handle, [...search, ownMain, '--not', tip, commit, '--'])
+  if (!unapproved) return null
+  return mergeAsResolved(handle, {
+    onto: commit,
+    other: tip,
+    resolved,
+    unrelated: { files: unapproved.split('\0'), branch: base },
+    message: `Merge ${base} into ${branch}`,
+  })
+}
