@@ -5,6 +5,7 @@ import { redact } from '../../core/process'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { hasRemote } from '../commands/has-remote'
 import { isAncestor } from '../commands/is-ancestor'
 import { isWorkBranch } from '../commands/is-work-branch'
 import { remoteMoved, tryPush } from '../commands/push'
@@ -18,10 +19,11 @@ import { RECORD_SUBJECT, recordMerged } from './merged-tips'
 
 /**
  * Publishes what was approved here and waits for that. Gives the branch on the remote that has it now: the base branch, or
- * that of the pull request. Null: there was nothing to publish.
+ * that of the pull request. Null: there was nothing to publish, or there is no remote. What waits goes to one that is added
+ * later.
  */
 export async function pushBase(handle: CheckoutHandle, base: string): Promise<string | null> {
-  if (!(await sha(handle, waitingRef(base)))) return null
+  if (!(await sha(handle, waitingRef(base))) || !(await hasRemote(handle))) return null
   if (!(await sha(handle, remoteRef(base))) && (await isMissing(handle, base))) {
     throw new GitError(
       `Couldn’t push ${base}: the remote has other branches, and none of that name anymore. Push it yourself if it is to be there, then retry.`,

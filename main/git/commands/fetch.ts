@@ -1,5 +1,6 @@
 import { type CheckoutHandle, git, must } from './git'
 import { hasRef } from './has-ref'
+import { hasRemote } from './has-remote'
 import { isAncestor } from './is-ancestor'
 import { isWorkBranch } from './is-work-branch'
 import { keptBranch } from './keep-commits'
@@ -9,8 +10,12 @@ import { why } from './why'
 
 export const FETCH_TIMEOUT_MS = 90_000
 
-/** Fetches from the remote. Null on success, else why it failed, which callers take for being offline. */
+/**
+ * Fetches from the remote, if there is one. Null when it went well, else why it failed, which callers take for being
+ * offline.
+ */
 export async function fetch(handle: CheckoutHandle, timeoutMs = FETCH_TIMEOUT_MS): Promise<string | null> {
+  if (!(await hasRemote(handle))) return null
   const defaultTip = await sha(handle, remoteRef('HEAD'))
   const args = ['fetch', '--prune', '--quiet', '--no-recurse-submodules', 'origin']
   const result = await git(handle, args, { timeoutMs })

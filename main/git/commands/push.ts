@@ -1,4 +1,5 @@
 import { type CheckoutHandle, git } from './git'
+import { hasRemote } from './has-remote'
 import { secretToHoldBack } from './held-back'
 import { localRef } from './refs'
 import { isProtected } from './refusals'
@@ -12,7 +13,10 @@ export interface RefusedPush {
   isProtected: boolean
 }
 
-/** Pushes a branch, never by force: the remote refuses when it has commits that this side lacks. Null on success. */
+/**
+ * Pushes a branch, never by force: the remote refuses when it has commits that this side lacks. Null on success, and where
+ * there is no remote.
+ */
 export async function tryPush(
   handle: CheckoutHandle,
   branch: string,
@@ -26,6 +30,7 @@ export async function tryPush(
     tip?: string
   } = {},
 ): Promise<RefusedPush | null> {
+  if (!(await hasRemote(handle))) return null
   const secret = await secretToHoldBack(handle, tip)
   if (secret) {
     return {

@@ -10,6 +10,7 @@ import { commitStats } from '../commands/commit-stats'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
+import { hasRemote } from '../commands/has-remote'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
@@ -49,13 +50,20 @@ export const commitPhase = (
 
       const error = await pushBranch(handle, target, branch)
       const subject = oneLine(wording.subject)
-      const pushed = !error
       if (!sha) {
         // An earlier commit was still to be pushed.
         await record(wording.run?.id, { action: 'push', branch, error })
         return { commit: null, pushError: error }
       }
-      await record(wording.run?.id, { action: 'commit', branch, sha, subject, pushed, error })
+      const pushed = (await hasRemote(handle)) ? !error : null
+      await record(wording.run?.id, {
+        action: 'commit',
+        branch,
+        sha,
+        subject,
+        pushed: pushed === true,
+        error,
+      })
       return { commit: { sha, subject, ...(await commitStats(handle, sha)), pushed }, pushError: error }
     },
     { env, by: target },
@@ -75,9 +83,11 @@ async function commitWork(
   return commitTree(handle, text, { ...(await scopeOf(handle, target)), ...tree })
 }
 
-/** How many commits the remote lacks. Null: it doesn't have the branch. */
-const countUnpushed = async (handle: CheckoutHandle, branch: string): Promise<number | null> =>
-  (await aheadBehind(handle, localRef(branch), remoteRef(branch)))?.ahead ?? null
+/** How many commits still have to be pushed. Null: all, since the remote doesn't have the branch. */
+async function countUnpushed(handle: CheckoutHandle, branch: string): Promise<number | null> {
+  if (!(await hasRemote(handle))) return 0
+  return (await aheadBehind(handle, localRef(branch), remoteRef(branch)))?.ahead ?? null
+}
 
 /** Pushes commits that the remote lacks. Null on success, and when there are none; else why it was refused. */
 export const pushPhase = (target: PhaseTarget, { env }: { env?: Env } = {}): Promise<string | null> =>
@@ -93,8 +103,8 @@ export const pushPhase = (target: PhaseTarget, { env }: { env?: Env } = {}): Pro
   )
 
 /**
- * The phase's branch, its last commit, and how many commits the remote lacks. Null: there is no branch here, or none on
- * the remote.
+ * The phase's branch, its last commit, and how many commits still have to be pushed. Null: there is no branch here, or none
+ * on the remote.
  */
 export const phaseUnpushed = (
   target: PhaseTarget,

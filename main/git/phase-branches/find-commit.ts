@@ -6,10 +6,12 @@ import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
 import { commitStats } from '../commands/commit-stats'
 import { git } from '../commands/git'
-import { localRef } from '../commands/refs'
+import { hasRemote } from '../commands/has-remote'
+import { isAncestor } from '../commands/is-ancestor'
+import { localRef, remoteRef } from '../commands/refs'
 import { newestRef } from './conflicts'
 import { phaseBranchOf } from './names'
-import type { CommitStats, PhaseTarget } from './records'
+import type { FoundCommit, PhaseTarget } from './records'
 
 const FORMAT = '--format=%H%x00%s%x00%(trailers:key=Plovin-Task,valueonly,separator=%x00)'
 
@@ -21,11 +23,11 @@ export const findPhaseCommit = (
   target: PhaseTarget,
   { task, since, after }: { task?: string; since?: string | null; after?: string },
   { env }: { env?: Env } = {},
-): Promise<({ sha: string; subject: string } & CommitStats) | null> =>
+): Promise<FoundCommit | null> =>
   lockedGit(
     target.checkout,
     async handle => {
-      const branch = localRef(await phaseBranchOf(handle, target))
+      const branch = await phaseBranchOf(handle, target)
       const base = await newestRef(handle, await resolveBase(handle, target.project.facts.branch))
       // Git counts in whole seconds.
       const timeLimit = after ? [`--since=${Math.floor(Date.parse(after) / 1000)}`] : []
@@ -34,7 +36,7 @@ export const findPhaseCommit = (
         '--no-merges',
         FORMAT,
         ...timeLimit,
-        branch,
+        localRef(branch),
         // What somebody has merged from there is no work of the phase.
         '--not',
         base,
@@ -45,7 +47,8 @@ export const findPhaseCommit = (
       const newest = commits.find(([sha, , ...tasks]) => sha && (!task || tasks.includes(task)))
       if (!newest) return null
       const [sha = '', subject = ''] = newest
-      return { sha, subject, ...(await commitStats(handle, sha)) }
+      const pushed = (await hasRemote(handle)) ? await isAncestor(handle, sha, remoteRef(branch)) : null
+      return { sha, subject, pushed, ...(await commitStats(handle, sha)) }
     },
     { env, by: target },
   )

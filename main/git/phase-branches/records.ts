@@ -46,9 +46,16 @@ export interface CommitStats {
   files: string[]
 }
 
+export interface FoundCommit extends CommitStats {
+  sha: string
+  subject: string
+  /** Whether the remote has it. Null: there is no remote. */
+  pushed: boolean | null
+}
+
 export interface PhaseCommit {
   /** Null: nothing had changed. */
-  commit: ({ sha: string; subject: string; pushed: boolean } & CommitStats) | null
+  commit: FoundCommit | null
   /** Why the push was refused. Null: it went well. */
   pushError: string | null
 }

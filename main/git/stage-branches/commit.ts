@@ -9,6 +9,7 @@ import { changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { hasRemote } from '../commands/has-remote'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
 import { record } from '../run-log'
@@ -128,13 +129,13 @@ async function publish(
   sha: string | null,
   generatedPaths: readonly string[] = [],
 ): Promise<void> {
-  const mustNotPush = isReadOnly(target.project)
-  if (!mustNotPush) note(target, { busy: 'Pushing…' })
-  const error = mustNotPush ? null : await pushBranch(handle, target, branch, generatedPaths)
+  const canPush = !isReadOnly(target.project) && (await hasRemote(handle))
+  if (canPush) note(target, { busy: 'Pushing…' })
+  const error = canPush ? await pushBranch(handle, target, branch, generatedPaths) : null
   if (sha) {
     const commit = { action: 'commit', branch, sha, subject: oneLine(subject) } as const
-    await record(run?.id, { ...commit, pushed: !mustNotPush && !error, error })
-  } else if (!mustNotPush) {
+    await record(run?.id, { ...commit, pushed: canPush && !error, error })
+  } else if (canPush) {
     await record(run?.id, { action: 'push', branch, error })
   }
   note(target, { busy: null, error: error && `Couldn’t push ${branch}: ${error}` })

@@ -12,6 +12,7 @@ import { type Checkout, findCheckout } from '../checkout-types'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { messageOf } from '../commands/git-error'
+import { hasRemote } from '../commands/has-remote'
 import { remoteRef, waitingRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { tipInFile } from '../commands/tip-in-file'
@@ -111,7 +112,7 @@ async function stagesToPublish(
   project: GitProject,
   base: string,
 ): Promise<GitStage[]> {
-  if (!(await sha(handle, waitingRef(base)))) return []
+  if (!(await sha(handle, waitingRef(base))) || !(await hasRemote(handle))) return []
   const { isThere, waitsOn } = await publicationOf(handle, base)
   // The remote has the same files already: on its base branch, or on the branch of a pull request for it.
   if (isThere || waitsOn) return []

@@ -4,6 +4,7 @@ import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
+import { hasRemote } from '../commands/has-remote'
 import { push, remoteMoved } from '../commands/push'
 import { remoteRef } from '../commands/refs'
 import { mergeRemoteBranch } from './join-remote'
@@ -34,14 +35,15 @@ export async function pushBranch(
 }
 
 /**
- * Pushes a branch as it is. Null on success, else why it failed: the remote's branch may have commits that this one
- * lacks.
+ * Pushes a branch as it is. Null on success, and where there is no remote; else why it failed: the remote's branch may have
+ * commits that this one lacks.
  */
 export async function pushWithoutMerging(
   handle: CheckoutHandle,
   target: StageTarget,
   branch: string,
 ): Promise<string | null> {
+  if (!(await hasRemote(handle))) return null
   // An empty remote takes the first branch that is pushed for its default. So that has to be the base branch.
   const base = await resolveBase(handle, target.project.facts.branch)
   if (!(await hasRef(handle, remoteRef(base)))) {

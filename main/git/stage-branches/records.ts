@@ -48,7 +48,7 @@ export interface StageGitState {
   /** How many commits the base branch lacks. */
   commits: number
   /**
-   * How many commits the remote lacks: of the base branch when the stage is merged, else of its own. Null: the remote
+   * How many commits still have to be pushed: of the base branch when the stage is merged, else of its own. Null: the remote
    * has no such branch.
    */
   unpushed: number | null
@@ -60,6 +60,8 @@ export interface StageGitState {
   waitsAt?: string | null
   /** Nothing is pushed yet: the repository was there before its project, and the user hasn't approved anything so far. */
   held?: boolean
+  /** The repository has no remote, so there is nowhere to push to. */
+  isOnlyHere?: boolean
   branchUrl: string | null
   commitUrl: string | null
   error: string | null

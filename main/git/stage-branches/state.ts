@@ -13,6 +13,7 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { type CheckoutHandle, git } from '../commands/git'
 import { messageOf } from '../commands/git-error'
+import { hasRemote } from '../commands/has-remote'
 import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef, waitingRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -69,6 +70,8 @@ async function readState(
   const merged = approved(stage) && !isWaiting
   const lacks = merged && !commit && (await lacksWork(handle, target, base))
 
+  const isOnlyHere = !(await hasRemote(handle))
+
   // The work of a merged stage is on the base branch.
   const shownBranch = merged ? base : branch
   const [head, work, unpushed] = await Promise.all([
@@ -78,8 +81,8 @@ async function readState(
       ? aheadBehind(handle, waitingRef(base), remoteRef(base))
       : aheadBehind(handle, localRef(branch), remoteRef(branch)),
   ])
-  // Null: nothing waits, or the remote doesn't have the branch.
-  const isAllPushed = merged && !(await sha(handle, waitingRef(base)))
+  // `unpushed` is null when nothing waits, and when the remote doesn't have the branch.
+  const isAllPushed = isOnlyHere || (merged && !(await sha(handle, waitingRef(base))))
 
   // The remote may have the same content by other commits, or in a pull request that waits. Then nothing is left to push.
   const publication = merged && !isAllPushed ? await publicationOf(handle, base) : null
@@ -100,6 +103,7 @@ async function readState(
     lacks,
     waitsAt: publication?.waitsOn && repositoryUrl ? `${repositoryUrl}/pulls?${search}` : null,
     held: isReadOnly(project),
+    isOnlyHere,
     branchUrl: repositoryUrl && `${repositoryUrl}/commits/${branchPath}`,
     commitUrl: repositoryUrl && head && `${repositoryUrl}/commit/${head.sha}`,
   }

@@ -66,16 +66,23 @@ test.each([
   [{ commits: 1 }, false, '1 commit ahead of main · pushed'],
   [{}, false, 'No changes yet · from main'],
   [{ unpushed: null }, false, 'Not on the remote yet'],
+  [{ commits: 1, isOnlyHere: true }, false, '1 commit ahead of main'],
   [{ unpushed: 2 }, false, '2 commits not pushed'],
   [{ merged: true, exists: false }, false, 'Merged into main'],
   [{ merged: true, exists: false, lacks: true }, false, 'Approved, and not on main yet'],
   [{ merged: true, waitsAt: 'https://github.example/pulls' }, false, 'Waits in a pull request to main'],
-  [{ merged: true, error: 'No access.' }, false, 'No access.'],
+  [{ merged: true, unpushed: 2, error: 'No access.' }, false, 'No access.'],
   [{ error: 'No access.' }, true, 'Retrying…'],
   [{ error: 'No access.', busy: 'Pushing…' }, true, 'Pushing…'],
 ])('a branch with %j, retried: %s, is described as “%s”', (state, retrying, text) =>
   expect(branchStatus({ ...GIT, ...state }, retrying).text).toBe(text),
 )
+
+test('work that has arrived is no failure, whatever is left to do for the user’s own branch', () => {
+  const status = branchStatus({ ...GIT, merged: true, error: 'Merge origin/main into main.' }, false)
+  const expected = { tone: 'success', text: 'Merged into main', warning: 'Merge origin/main into main.' }
+  expect(status).toMatchObject({ ...expected, canRetry: true })
+})
 
 test('merged work that isn’t on the remote keeps its way there', () => {
   const of = (unpushed: number) => branchStatus({ ...GIT, merged: true, unpushed }, false)

@@ -16,7 +16,7 @@ export async function finishPhase(record: Stage06Memory, drive: Drive, row: Phas
   updateWorking(record, { task: null, talking: false, liveInput: false, activity })
   await ensurePullRequest(record, run, row)
 
-  const hasUnpushed = row.commits.some(({ pushed }) => !pushed)
+  const hasUnpushed = row.commits.some(({ pushed }) => pushed === false)
   const pushProblem = hasUnpushed ? await pushAll(record, run, row) : null
   // Others may have pushed something that conflicts with the phase. Entering its branch throws then, which ends the work.
   if (pushProblem !== null) await onPhaseBranch(record, drive, row, async () => {})

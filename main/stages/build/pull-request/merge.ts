@@ -53,7 +53,7 @@ export async function mergePhase(
     const shown = merging.checkShown()
     if (!shown.ok) return shown
 
-    const unpushedCommit = row.commits.findLast(({ pushed }) => !pushed)?.sha
+    const unpushedCommit = row.commits.findLast(({ pushed }) => pushed === false)?.sha
     await ensurePullRequest(record, run, row)
     store.emit(record)
     const pushProblem = row.pr?.state === 'merged' ? null : await pushAll(record, run, row)
@@ -239,7 +239,6 @@ async function noteOthers(record: Stage06Memory, checkout: Checkout, run: Run, r
     ...ofPhase(row),
     ...commit,
     files: files.length,
-    pushed: true,
     task: null,
   })
 }

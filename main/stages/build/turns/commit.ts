@@ -37,8 +37,7 @@ export async function commitWork(
   const target = phaseTarget(record, row)
   const result = await commitPhase(target, { subject, body, run, task: task?.label }, { env, paths })
   if (!result.commit && since) {
-    const agentsCommit = await findPhaseCommit(target, { since }, { env })
-    result.commit = agentsCommit && { ...agentsCommit, pushed: !result.pushError }
+    result.commit = await findPhaseCommit(target, { since }, { env })
   }
 
   const secretFiles = paths ? [] : (await tree.changedFiles()).filter(path => /(?:^|\/)\.env/.test(path))
@@ -77,10 +76,11 @@ export function recordCommit(
 
   if (commit) {
     const { sha, subject, at, additions, deletions, files, pushed } = commit
-    if (!pushError) tracker?.info(`  ✓ ${sha.slice(0, 7)} pushed to ${row.branch}`)
+    const done = pushed === null ? 'committed on' : 'pushed to'
+    if (!pushError) tracker?.info(`  ✓ ${sha.slice(0, 7)} ${done} ${row.branch}`)
     const stats = { sha, subject, at, additions, deletions, files: files.length, pushed }
     log(record, run, { type: 'commit', ...ofPhase(row), task, ...stats })
-  } else if (!pushError && row.commits.some(({ pushed }) => !pushed)) {
+  } else if (!pushError && row.commits.some(({ pushed }) => pushed === false)) {
     log(record, run, { type: 'pushed', ...ofPhase(row) })
   }
 }

@@ -145,7 +145,8 @@ async function takeUpCommit(
 
   if (!row.commits.some(({ sha }) => sha === commit.sha)) {
     const pushError = await pushPhase(target, { env })
-    const result = { commit: { ...commit, pushed: !pushError }, pushError }
+    const pushed = commit.pushed === null ? null : !pushError
+    const result = { commit: { ...commit, pushed }, pushError }
     recordCommit(record, run, row, result, { task: task.vaskId })
   }
   const files = filesOfProduct(commit.files)

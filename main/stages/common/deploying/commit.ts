@@ -22,11 +22,7 @@ export async function openRepository(
 /** Fetches the newest commits. When that fails, nothing can be deployed: an old version would pass for the newest one. */
 export async function fetchNewest(checkout: Checkout, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted()
-  const fetched = lockedGit(checkout, async handle => {
-    const { stdout } = await plumbing.git(handle, ['remote'])
-    return stdout.split('\n').includes('origin') ? plumbing.fetch(handle) : null
-  })
-  const reason = await unlessAborted(signal, fetched)
+  const reason = await unlessAborted(signal, lockedGit(checkout, plumbing.fetch))
   if (reason) throw new Error(`Couldn’t fetch the newest code of ${checkout.display}: ${reason}`)
 }
 

@@ -8,7 +8,7 @@ interface BranchStatus {
   icon: KitIcon
   tone: 'muted' | 'accent' | 'danger' | 'success' | 'warning'
   text: string
-  /** What of the merged work isn't pushed yet, as "2 commits not pushed". */
+  /** What is left to do once the work is merged, as "2 commits not pushed". */
   warning?: string
   title?: string
   /** A page with more about it. */
@@ -20,11 +20,14 @@ interface BranchStatus {
 const notPushed = (commits: number) => `${counted(commits, 'commit')} not pushed`
 
 export function branchStatus(
-  { busy, error, merged, lacks, base, unpushed, commits, held, waitsAt }: StageGitState,
+  { busy, error, merged, lacks, base, unpushed, commits, held, waitsAt, isOnlyHere }: StageGitState,
   retrying: boolean,
 ): BranchStatus {
   if (busy || retrying) return { icon: LoaderCircle, tone: 'accent', text: busy ?? 'Retrying…', spin: true }
-  if (error) return { icon: TriangleAlert, tone: 'danger', text: error, title: error, canRetry: true }
+  const hasArrived = merged && unpushed === 0 && !lacks && !waitsAt
+  if (error && !hasArrived) {
+    return { icon: TriangleAlert, tone: 'danger', text: error, title: error, canRetry: true }
+  }
 
   if (waitsAt) {
     return {
@@ -45,13 +48,23 @@ export function branchStatus(
     }
   }
   if (merged) {
-    const warning = unpushed ? notPushed(unpushed) : undefined
+    const warning = unpushed ? notPushed(unpushed) : (error ?? undefined)
     return {
       icon: GitMerge,
       tone: 'success',
       text: `Merged into ${base}`,
       warning,
-      canRetry: Boolean(unpushed),
+      canRetry: Boolean(warning),
+    }
+  }
+  const ahead = `${counted(commits, 'commit')} ahead of ${base}`
+  const noChanges = `No changes yet · from ${base}`
+  if (isOnlyHere) {
+    return {
+      icon: Check,
+      tone: 'muted',
+      text: commits ? ahead : noChanges,
+      title: `This repository has no remote, so the work stays on ${OS.thisDevice}.`,
     }
   }
   if (held) {
@@ -72,8 +85,5 @@ export function branchStatus(
     }
   }
 
-  const text = commits
-    ? `${counted(commits, 'commit')} ahead of ${base} · pushed`
-    : `No changes yet · from ${base}`
-  return { icon: Check, tone: 'muted', text }
+  return { icon: Check, tone: 'muted', text: commits ? `${ahead} · pushed` : noChanges }
 }

@@ -65,11 +65,12 @@ const Commit = memo(function Commit({ commit }: { commit: CommitRow }) {
           +{additions} −{deletions} · {counted(files, 'file')}
         </span>
         <span className={styles.standing}>
-          {pushed ? (
+          {pushed && (
             <span role="img" aria-label="Pushed" title="Pushed">
               <Icon icon={Check} size={12} />
             </span>
-          ) : (
+          )}
+          {pushed === false && (
             <>
               <Icon icon={CloudOff} size={12} />
               Not pushed yet
