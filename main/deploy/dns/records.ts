@@ -155,8 +155,9 @@ const ENSURE = `${COMMON}
   const action = same ? 'present' : old ? 'updated' : 'created'
   if (want.write && !same) {
     const path = '/zones/' + zone.id + '/dns_records'
-    const own = old?.comment ?? ''
-    const both = !own || own.includes(want.comment) ? own || want.comment : own + ' · ' + want.comment
+    // What the user has noted there stays, ahead of our own comment.
+    const noted = old?.comment ?? ''
+    const both = noted.includes(want.comment) ? noted : [noted, want.comment].filter(Boolean).join(' · ')
     const comment = [...both].length > want.maxComment ? want.comment : both
     // Whatever isn't named stays as the user has set it.
     if (old) await ask('PATCH', path + '/' + old.id, { ...record, comment, ...want.kept })

@@ -58,10 +58,6 @@ export const cherryPickHere = (
   wording: Wording,
 ): Promise<MergeResult> => applyBeside(handle, commit, ['cherry-pick', commit], wording)
 
-/** Reverts one commit on the current branch. */
-export const revertHere = (handle: CheckoutHandle, commit: string, wording: Wording): Promise<MergeResult> =>
-  applyBeside(handle, `${commit}^`, ['revert', '--no-edit', commit], wording)
-
 /** Runs the git command `args` in a spare work tree, then moves the folder forward to its outcome. */
 async function applyBeside(
   handle: CheckoutHandle,

@@ -83,10 +83,15 @@ async function useTokenOf(account: string | null): Promise<void> {
   if (ownToken && (!account || ownToken.account === account)) return
   const saved = await readSaved()
   const owner = account ?? saved?.last ?? null
-  // A token that belongs to no account yet goes to the first one that signs in.
-  const unownedToken = ownToken ? !ownToken.account && ownToken.token : !saved?.last && tokenLeftBehind()
-  setOwnToken({ token: (owner && saved?.tokens[owner]) || unownedToken || newToken(), account: owner })
+  const savedToken = owner && saved?.tokens[owner]
+  setOwnToken({ token: savedToken || unownedToken(saved?.last) || newToken(), account: owner })
   await saveToken()
+}
+
+/** The token that belongs to no account yet. It goes to the first one that signs in. */
+function unownedToken(lastAccount: string | null | undefined): string | null {
+  if (ownToken) return ownToken.account ? null : ownToken.token
+  return lastAccount ? null : tokenLeftBehind()
 }
 
 const signedInAccount = (): Promise<string | null> => inTime(ACCOUNT_MS, getAccountId())

@@ -117,12 +117,13 @@ async function createRelease(
  * Why the service refuses a release. An older one asks for a validation even when the template has none: then the API has to be updated.
  */
 function refusalOf(record: Stage10Memory, { code, message }: { code: string; message: string }): string {
-  const failed = record.checklist?.items.filter(({ passed }) => !passed) ?? []
-  const isAboutValidation = failed.every(
-    ({ key }) => key === 'validation_approved' || key === 'migrations_reviewed',
-  )
-  const hasNone = record.upstream?.kind !== 'validation' && !isLocked(record)
-  if (code !== 'gate_not_satisfied' || !hasNone || !failed.length || !isAboutValidation) return message
+  const failedKeys = (record.checklist?.items ?? []).flatMap(({ key, passed }) => (passed ? [] : key))
+  const asksForValidation =
+    code === 'gate_not_satisfied' &&
+    failedKeys.length > 0 &&
+    failedKeys.every(key => key === 'validation_approved' || key === 'migrations_reviewed')
+  const hasNoValidation = record.upstream?.kind !== 'validation' && !isLocked(record)
+  if (!asksForValidation || !hasNoValidation) return message
   return 'The Pipeline API still asks for a validation stage, and this project’s template has none: update the API, then deploy again.'
 }
 
