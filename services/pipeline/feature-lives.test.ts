@@ -4,6 +4,7 @@
 import { expect, test } from 'vitest'
 import { EDIT_LINE } from '../../common/edits'
 import type { BacklogItem, RunInputs } from '../../main/session/records'
+import { takenOutById } from '../storage/migrations/027-taken-out-by-id'
 import { NEW_PROJECT, testProject } from './for-tests'
 import { STANDARD } from './template-store'
 
@@ -438,44 +439,56 @@ test('what people have settled in the backlog stays so until its feature changes
   expect(await backlog()).toEqual(['Pay done', 'Chat scheduled'])
 })
 
-test.each(['', ', also under the name that it had before'])(
-  'what a phase takes out of the product isn’t live any more%s',
-  async renamed => {
-    const { builder } = await testProject()
-    const t = await product(builder)
-    const plan = async (added: object[]) => {
-      await t.beginPlan()
-      const [, { lastRunId }] = (await builder('GET', `${t.path}/stages`)).data
-      await builder('PATCH', `/runs/${lastRunId}`, { status: 'needs_review' })
-      await builder('POST', `${t.path}/stages/2/approve`, {})
-      const [built] = (await builder('GET', `${t.path}/phases`)).data
-      await builder('PUT', `${t.path}/phases`, { phases: [built, ...added] })
-      return built.features as string[]
-    }
-    const pay = 'Pay: At the door'
-    await t.choose({ pay, chat: 'Chat: With staff' })
-    await t.buildAnew()
-    if (renamed) {
-      await t.choose({ pay, chat: 'Talk: With staff' })
-      expect(await plan([])).toEqual(['Pay', 'Talk'])
-    }
-    await t.choose({ pay, chat: `(${renamed ? 'Talk' : 'Chat'}: With staff)` })
-    // The plan calls it as the phase does that has built it.
-    const removal = {
-      number: 2,
-      name: 'Less',
-      features: ['Chat (change)'],
-      takesOut: { 'Chat (change)': 'Chat' },
-    }
-    expect(await plan([removal])).toEqual(['Pay', 'Chat'])
-    await t.begin('build')
-    await t.finishBuild()
-    await t.release()
-    await builder('POST', `${t.path}/iterations`)
-    const { inputs } = (await builder('GET', `/runs/${await t.begin('features')}`)).data
-    expect(inputs).toMatchObject({ shipped: [{ id: 'pay' }], built: [] })
-  },
-)
+/** The plan's work that takes a feature out, as applications send it. Those from before only name the feature. */
+const REMOVAL = { 'Chat (change)': 'Chat' }
+
+test.each([
+  ['', REMOVAL],
+  [', also under the name that it had before', REMOVAL],
+  [', also when an application from before has planned it', ['Chat']],
+  [', also when it was planned before the services’ update', REMOVAL],
+])('what a phase takes out of the product isn’t live any more%s', async (when, takesOut) => {
+  const renamed = when.includes('name')
+  const { builder, house } = await testProject()
+  const t = await product(builder)
+  const plan = async (added: object[]) => {
+    await t.beginPlan()
+    const [, { lastRunId }] = (await builder('GET', `${t.path}/stages`)).data
+    await builder('PATCH', `/runs/${lastRunId}`, { status: 'needs_review' })
+    await builder('POST', `${t.path}/stages/2/approve`, {})
+    const [built] = (await builder('GET', `${t.path}/phases`)).data
+    const planned = await builder('PUT', `${t.path}/phases`, { phases: [built, ...added] })
+    expect(planned).toMatchObject({ status: 201 })
+    return built.features as string[]
+  }
+  const pay = 'Pay: At the door'
+  await t.choose({ pay, chat: 'Chat: With staff' })
+  await t.buildAnew()
+  if (renamed) {
+    await t.choose({ pay, chat: 'Talk: With staff' })
+    expect(await plan([])).toEqual(['Pay', 'Talk'])
+  }
+  await t.choose({ pay, chat: `(${renamed ? 'Talk' : 'Chat'}: With staff)` })
+  // The plan calls it as the phase does that has built it.
+  const removal = {
+    number: 2,
+    name: 'Less',
+    features: ['Chat (change)'],
+    takesOut,
+  }
+  expect(await plan([removal])).toEqual(['Pay', 'Chat'])
+  if (when.includes('update')) {
+    const effect = JSON.stringify({ ids: {}, brings: [], takesOut: ['Chat'] })
+    await house.db.updateTable('phases').set({ effect }).where('number', '=', 2).execute()
+    await house.db.transaction().execute(tx => takenOutById.up(tx, {} as never))
+  }
+  await t.begin('build')
+  await t.finishBuild()
+  await t.release()
+  await builder('POST', `${t.path}/iterations`)
+  const { inputs } = (await builder('GET', `/runs/${await t.begin('features')}`)).data
+  expect(inputs).toMatchObject({ shipped: [{ id: 'pay' }], built: [] })
+})
 
 test.each([
   ['plan', ['features', 'implementation', 'deploy_production']],

@@ -17,14 +17,22 @@ import { changeStages, type ProjectState } from './rules/project-state'
 import { asDriver, inProject, projectFor, saveProject } from './store'
 
 const Texts = z.array(z.string())
+/**
+ * The names of features that earlier phases have built, by the names of the phase's work on them. An application that isn't
+ * updated yet, though the server is, sends the features alone.
+ */
+const WorkOnFeatures = z
+  .record(z.string(), z.string())
+  .or(Texts.transform(names => Object.fromEntries(names.map(name => [name, name]))))
+  .default({})
 const PhaseFields = z.object({
   number: z.int().min(1).max(10_000),
   name: z.string(),
   weeks: z.number().nullish(),
   features: Texts.default([]),
-  /** The names of features that earlier phases have built, and this one changes or takes out, by the names of that work. */
-  changes: z.record(z.string(), z.string()).default({}),
-  takesOut: z.record(z.string(), z.string()).default({}),
+  changes: WorkOnFeatures,
+  /** Of features that aren't in the product any more once the phase is merged. */
+  takesOut: WorkOnFeatures,
   exitCriteria: Texts.default([]),
   risks: Texts.default([]),
 })

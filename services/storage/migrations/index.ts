@@ -27,6 +27,7 @@ import { approvedCommits } from './023-approved-commits'
 import { featureLists } from './024-feature-lists'
 import { seenLines } from './025-seen-lines'
 import { liveFeatures } from './026-live-features'
+import { takenOutById } from './027-taken-out-by-id'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -56,4 +57,5 @@ export const MIGRATIONS: readonly Migration[] = [
   featureLists,
   seenLines,
   liveFeatures,
+  takenOutById,
 ]
