@@ -22,10 +22,11 @@ import { mergeRemoteBranch } from './join-remote'
 import { hasOnlyLateWork, landed, remoteLandingOf } from './landed'
 import { keepDocuments } from './leave'
 import { afterBaseWork } from './listeners'
+import { mergeBaseInto } from './merge-base-into'
 import { branchOf, isStageBranch } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
-import { mergeBase, prepareBase } from './prepare-base'
+import { prepareBase } from './prepare-base'
 import type { StageTarget } from './records'
 import { stageJob } from './stage-job'
 
@@ -107,7 +108,7 @@ export async function enterLocked(
     const isMergedAlready = hasBranch && (await hasOnlyLateWork(handle, target, tips, approvedBase))
     await switchToStage(handle, target, { branch, tips, base, start, approvedBase, onLine })
     // A branch that was merged before lacks all that was approved since.
-    if (isMergedAlready) warning ??= await mergeBase(handle, base, branch).then(() => null, messageOf)
+    if (isMergedAlready) warning ??= await mergeBaseInto(handle, base, branch).then(() => null, messageOf)
   } finally {
     await putBack()
   }

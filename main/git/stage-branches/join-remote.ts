@@ -1,6 +1,6 @@
 // Brings what others have pushed to a branch into the local one, so that nothing ever has to be pushed by force.
 
-import { approvedTip } from '../checkout/approved-base'
+import { approvedTip, levelBase } from '../checkout/approved-base'
 import { fastForward, resolveBase } from '../checkout/base-branch'
 import { mergeHere } from '../checkout/merge-here'
 import { goTo } from '../checkout/switch-to'
@@ -10,13 +10,15 @@ import { ApartError, GitError } from '../commands/git-error'
 import { howToMerge } from '../commands/how-to-merge'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
-import { keepCommits, LEFT_OUT } from '../commands/keep-commits'
+import { isLeftOut, keepCommits, LEFT_OUT } from '../commands/keep-commits'
+import { mergeBase } from '../commands/merge-base'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
 import type { PhaseTarget } from '../phase-branches/records'
 import { isSettled, remoteLandingOf } from './landed'
+import { mergeBaseInto } from './merge-base-into'
 import { conflictRef, joinParagraphs } from './names'
 import type { StageTarget } from './records'
 
@@ -36,6 +38,8 @@ export async function mergeRemoteBranch(
   const difference = await aheadBehind(handle, ours, theirs)
   if (!difference?.behind) return false
   if (!difference.ahead) {
+    // Another computer may have begun anew without the work that is here.
+    if (await isLeftOut(handle, ours)) await keepCommits(handle, ours, ours, theirs)
     await fastForward(handle, branch)
     return true
   }
@@ -44,18 +48,22 @@ export async function mergeRemoteBranch(
   if (!('phase' in target)) {
     // The local branch was made anew since, or rebased to resolve a conflict. Either way it has their work in another form.
     const landing = await remoteLandingOf(handle, target, theirs, ours)
-    if (landing === 'replaced') {
-      await keepCommits(handle, theirs, theirs)
-      await absorbRemoteHistory(handle, branch, { isLeftOut: true })
-      return true
-    }
-    if (landing || (await isAncestor(handle, theirs, conflictRef(target, branch)))) {
-      await absorbRemoteHistory(handle, branch)
-      return true
-    }
     const base = await resolveBase(handle, target.project.facts.branch)
-    // Both were merged into the base branch already, so the local one needs nothing of the remote's.
+    if (landing || (await isAncestor(handle, theirs, conflictRef(target, branch)))) {
+      const isLeftOut = landing === 'replaced'
+      if (isLeftOut) await keepCommits(handle, theirs, theirs)
+      // What their branch has begun with is approved. Without it here, the next approval would take it off the base branch.
+      await levelBase(handle, base)
+      const begunWith = await mergeBase(handle, theirs, (await approvedTip(handle, base)) ?? ours)
+      if (begunWith && !(await isAncestor(handle, begunWith, ours))) {
+        await goTo(handle, branch)
+        await mergeBaseInto(handle, base, branch)
+      }
+      await absorbRemoteHistory(handle, branch, { isLeftOut })
+      return true
+    }
     const approved = await approvedTip(handle, base)
+    // Both were merged into the base branch already, so the local one needs nothing of the remote's.
     if (approved && (await isSettled(handle, target, { local: ours, remote: theirs }, approved))) return false
   }
 

@@ -1317,6 +1317,51 @@ test.each([
   expect(shop.git('rev-parse', `plovin-kept-${ours.slice(0, 10)}`)).toBe(ours)
 })
 
+test('work that another machine has begun anew without keeps a name on this one', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'from this machine\n')
+  const ours = shop.git('rev-parse', PREMISE_BRANCH)
+  const other = shop.colleague()
+  other.git('switch', '--quiet', '--create', PREMISE_BRANCH, '--no-track', 'origin/main')
+  other.commit(SPEC, 'from the other machine\n')
+  const text = ['--message', 'Merge', '--message', `Plovin-Left-Out: ${ours}`]
+  other.git('merge', '--quiet', '--strategy', 'ours', ...text, `origin/${PREMISE_BRANCH}`)
+  other.git('push', '--quiet', 'origin', PREMISE_BRANCH)
+
+  shop.git('switch', '--quiet', 'main')
+  await enterStage(shop.stage(1))
+  expect(shop.read(SPEC)).toBe('from the other machine\n')
+  expect(shop.git('rev-parse', `plovin-kept-${ours.slice(0, 10)}`)).toBe(ours)
+})
+
+test('an approval takes nothing off main that others have begun with, though their work is left out', async () => {
+  const shop = gitProject()
+  const other = shop.colleague()
+  other.commit('approved.ts', 'elsewhere\n')
+  other.git('push', '--quiet')
+  other.git('switch', '--quiet', '--create', PREMISE_BRANCH)
+  other.write(SPEC, 'from the other machine\n')
+  other.git('add', SPEC)
+  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · validation'
+  other.git('commit', '--quiet', '--message', 'docs: spec', '--message', marks)
+  other.git('push', '--quiet', 'origin', PREMISE_BRANCH)
+
+  const away = join(shop.folder, 'away.git')
+  renameSync(shop.remote.path, away)
+  await workOn(shop, 'from this machine\n')
+  await approveAll(shop, 1)
+  Object.assign(shop.stage(1).stage, { status: 'running' })
+  await workOn(shop, 'offline\n')
+  renameSync(away, shop.remote.path)
+
+  await workOn(shop, 'a second round\n')
+  await approveAll(shop, 1)
+  expect([shop.remote.at('main', SPEC), shop.remote.at('main', 'approved.ts')]).toEqual([
+    'a second round',
+    'elsewhere',
+  ])
+})
+
 test('work goes on without the remote, and is pushed when it is back', async () => {
   const shop = gitProject()
   const away = join(shop.folder, 'away.git')

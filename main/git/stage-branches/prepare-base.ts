@@ -2,9 +2,8 @@
 // approved them and on whichever computer.
 
 import { updateProject } from '../../session'
-import { approvedName, approvedTip, setWaiting, startOfWork, syncBase } from '../checkout/approved-base'
+import { approvedTip, setWaiting, startOfWork, syncBase } from '../checkout/approved-base'
 import { resolveBase } from '../checkout/base-branch'
-import { mergeHere } from '../checkout/merge-here'
 import { pushBase } from '../checkout/publish-base'
 import { goTo, switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
@@ -12,20 +11,17 @@ import { changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
-import { howToMerge } from '../commands/how-to-merge'
 import { identity } from '../commands/identity'
-import { isAncestor } from '../commands/is-ancestor'
 import { push } from '../commands/push'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { someOf } from '../commands/some-of'
-import { why } from '../commands/why'
 import { approved, isReadOnly } from './approved'
 import { approvedCommit, isToBeMerged } from './approved-commit'
 import { withNewestProject } from './as-it-is-now'
 import { bringStage } from './bring-stage'
 import { commitTree, isBelow } from './commit-tree'
 import { wasMerged } from './landed'
+import { mergeBaseInto } from './merge-base-into'
 import { branchOf, joinParagraphs, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
@@ -182,21 +178,5 @@ export async function followBase(
 ): Promise<void> {
   const { base } = await prepareBase(handle, await withNewestProject(requested))
   await goTo(handle, branch)
-  await mergeBase(handle, base, branch)
-}
-
-/** Merges the approved base branch into `branch`, which is checked out. Throws at a conflict, and the branch is then as before. */
-export async function mergeBase(handle: CheckoutHandle, base: string, branch: string): Promise<void> {
-  const tip = await approvedTip(handle, base)
-  if (!tip || (await isAncestor(handle, tip, 'HEAD'))) return
-  const merged = await mergeHere(handle, tip, base, [`Merge ${base} into ${branch}`])
-  if (merged.code === 0) return
-  const { conflicts } = merged
-  const name = await approvedName(handle, base)
-  throw new GitError(
-    conflicts.length
-      ? `What has reached ${base} since conflicts with the work on ${branch} in ${someOf(conflicts)}. Merge ${name} into it in ${handle.display}, then retry. ${howToMerge(name, branch)}`
-      : `Couldn’t merge ${base} into ${branch}: ${why(merged)}`,
-    conflicts.length > 0,
-  )
+  await mergeBaseInto(handle, base, branch)
 }
