@@ -171,9 +171,8 @@ export class Round {
     const before = this.approvals
     const { branch } = this.pipeline.unit()
     await this.work(person)
-    await this.approve(person)
-    // There may have been a conflict.
-    if (this.approvals === before) await this.approve(person)
+    // There may be a conflict, and some merge the wrong branch first.
+    for (let attempt = 1; attempt <= 3 && this.approvals === before; attempt++) await this.approve(person)
     if (this.approvals === before) throw new Fault(`${person.name} can’t approve ${branch}.`)
   }
 
