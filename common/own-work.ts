@@ -23,4 +23,6 @@ export interface UsersFile {
   belongs: boolean
   /** Whether an approval has to ask for it. The others stay as they are without a question: out of the product, unless it `belongs`. */
   asks: boolean
+  /** It changed while a command of an agent ran: nobody can tell whether that or the user has written it. */
+  isUnsure?: boolean
 }

@@ -106,6 +106,7 @@ export const usersFiles = (
           path: file.path,
           belongs: answer?.belongs ?? file.isShared,
           asks: answer === null || isOutdated,
+          ...(file.isUnsure && { isUnsure: true }),
         }
       })
     },
@@ -133,6 +134,7 @@ export async function usersFilesInChecks(
       path,
       belongs: answer?.belongs ?? (mayMend && isProducts),
       asks: answer === null && (mayMend || isUnsure),
+      ...(isUnsure && { isUnsure }),
     }
   })
 }

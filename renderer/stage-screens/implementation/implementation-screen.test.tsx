@@ -407,7 +407,7 @@ describe('a merged phase', () => {
 
 const USERS_FILES = [
   { path: 'prices.js', belongs: true, asks: true },
-  { path: 'pay.js', belongs: false, asks: true },
+  { path: 'pay.js', belongs: false, asks: true, isUnsure: true },
   { path: 'salaries.txt', belongs: false, asks: false },
 ]
 
@@ -419,7 +419,7 @@ test('of the files that nobody has committed, the user picks those in which they
   })
   await render(<App />)
   await expect.element(page.getByText('Your changes to 2 files aren’t part of the product yet')).toBeVisible()
-  await page.getByRole('checkbox', { name: 'pay.js' }).click()
+  await page.getByRole('checkbox', { name: 'pay.js · perhaps written by a command of the agent' }).click()
   await expectAccessible()
   await button('Continue with the ticked files').click()
   expect(callsOf('pipeline:stage06-take-files')).toEqual([[expect.any(String), ['prices.js', 'pay.js']]])

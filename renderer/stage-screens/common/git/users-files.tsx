@@ -46,10 +46,15 @@ interface TicksProps extends Pick<UsersFilesProps, 'files' | 'ticked' | 'onChang
 
 const Ticks = ({ label, files, ticked, onChange }: TicksProps) => (
   <ul aria-label={label} className={styles.files}>
-    {files.map(({ path }) => (
+    {files.map(({ path, isUnsure }) => (
       <li key={path}>
         <Checkbox
-          label={<code>{path}</code>}
+          label={
+            <>
+              <code>{path}</code>
+              {isUnsure && ' · perhaps written by a command of the agent'}
+            </>
+          }
           checked={ticked.includes(path)}
           onChange={event =>
             onChange(event.target.checked ? [...ticked, path] : ticked.filter(other => other !== path))
