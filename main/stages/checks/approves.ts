@@ -1,8 +1,13 @@
 // What a click on "Approve" would approve: these results, of this code, with these decisions about what was found.
 
+import type { UsersFile } from '../../../common/own-work'
 import { newestRun } from '../common/record'
 import { stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
+
+/** Files that stay out without a question are no part of this: an editor may make one at any moment. */
+export const filesInQuestion = ({ usersFiles }: Pick<Stage07Memory, 'usersFiles'>): UsersFile[] =>
+  usersFiles.filter(({ asks, belongs }) => asks || belongs)
 
 /**
  * Null: there is nothing that could be approved now. When any of the `pieces` has changed since the user looked, their click is refused.
@@ -20,5 +25,5 @@ export function approves(record: Stage07Memory): { what: string; pieces: unknown
     findings.map(finding => [finding.id, finding.resolution, finding.resolutionReason]),
   ])
   // The approval commits the files that nobody has committed, and `pending` names them. Of the user's own, they choose.
-  return { what: `Run #${run.number}`, pieces: [run.id, results, record.pending, record.usersFiles] }
+  return { what: `Run #${run.number}`, pieces: [run.id, results, record.pending, filesInQuestion(record)] }
 }

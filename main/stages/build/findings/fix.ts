@@ -107,7 +107,7 @@ export async function mendWithAgent(
   // The agent may have mended it in a file of the user's, which isn't committed.
   const [usersFile] = writtenSince(tree, [...shared, ...unsure], startedAt)
   const whatItDid = usersFile
-    ? `changed ${usersFile}, which has changes of yours that aren’t committed: run the check again, and commit that file yourself.`
+    ? `changed ${usersFile}, which has changes of yours that aren’t committed: run the check again, and tick that file when you are asked for it.`
     : 'finished without changing any file.'
   return { ...result, outcome: 'blocked', reason: `${AGENT_PRODUCT[engine]} ${whatItDid}`, way, isIdle }
 }

@@ -14,6 +14,7 @@ import { approve as approveShown } from '../../common/approval'
 import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { undecidedText } from '../../common/text'
 import { exclusive, no } from '../../common/work'
+import { filesInQuestion } from '../approves'
 import { CODE_CHANGED, checkedCode, gateReasons, noteCode, refusalOf } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { writeBuildResult } from '../run/document'
@@ -90,7 +91,8 @@ async function takeChoice(
   const from = checkedCode(record)
   if (!record.checkout || !from || !record.usersFiles.length) return ok(null)
   const current = await currentCode(targetOf(record))
-  if (current.code !== from || !isDeepStrictEqual(current.users, record.usersFiles)) {
+  const inQuestion = filesInQuestion({ usersFiles: current.users })
+  if (current.code !== from || !isDeepStrictEqual(inQuestion, filesInQuestion(record))) {
     noteCode(record, current)
     return fail('gate_not_satisfied', OTHER_FILES)
   }
