@@ -15,7 +15,7 @@ export interface SlackMessage {
   blocks?: object[]
 }
 
-interface SlackTarget {
+export interface SlackTarget {
   channel: { id: string; name: string }
   /** The name of the workspace in Slack. */
   team: string

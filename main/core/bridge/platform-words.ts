@@ -49,9 +49,6 @@ export const COPY = {
   },
 } as const satisfies Record<Family, Record<string, string>>
 
-/** What "this Mac" and the like may be called in a message, whichever computer has written it. */
-export const THIS_DEVICE_NAMES: readonly string[] = Object.values(COPY).map(words => words.thisDevice)
-
 export const osFamily = (platform: string): Family => {
   if (platform === 'darwin') return 'mac'
   if (platform === 'win32') return 'windows'

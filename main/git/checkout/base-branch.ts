@@ -1,6 +1,5 @@
 // The branch that all work ends up on: which one it is, and moving branches forward.
 
-import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
@@ -24,12 +23,6 @@ export async function resolveBase(handle: CheckoutHandle, wantedBranch: string):
     if (branch && (await validBranch(handle, branch))) return branch
   }
   return isValid ? wantedBranch : 'main'
-}
-
-/** Moves a branch forward when all that it lacks is on the remote. It stays where it is in every other case. */
-export async function catchUp(handle: CheckoutHandle, branch: string): Promise<void> {
-  const difference = await aheadBehind(handle, localRef(branch), remoteRef(branch))
-  if (difference?.ahead === 0 && difference.behind > 0) await fastForward(handle, branch).catch(() => {})
 }
 
 /**

@@ -1,4 +1,4 @@
-// Merges, cherry-picks or reverts commits on the current branch. That is done in a spare work tree, and the folder gets
+// Merges or cherry-picks commits on the current branch. That is done in a spare work tree, and the folder gets
 // only a finished outcome. In the folder, git would leave conflicts where somebody may be at work.
 
 import type { ChildRunResult } from '../../core/process'

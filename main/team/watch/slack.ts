@@ -11,16 +11,13 @@ import { call } from '../../session'
 import { eventId } from '../event-id'
 import type { AttentionNotice, StageCompletion } from '../notices/detectors'
 
-type SlackMessage = Parameters<typeof slack.post>[0]
-type SlackTarget = NonNullable<Awaited<ReturnType<typeof slack.target>>>
-
 export interface SlackPost {
-  event: keyof SlackTarget['events']
+  event: keyof slack.SlackTarget['events']
   /** Stands for what has happened. All computers have the same key for it. */
   key: string
   /** When it happened, as far as that is known. */
   at: string | null
-  message(): SlackMessage
+  message(): slack.SlackMessage
 }
 
 export const postsOf = (
@@ -63,7 +60,7 @@ const LET_OTHERS_MS = 60_000
 const LONGEST_WAIT_MS = 5 * 60_000
 
 /** Posts a message, and once more if Slack asks to wait: it takes only about one message a second. */
-async function postInTime(message: SlackMessage): Promise<void> {
+async function postInTime(message: slack.SlackMessage): Promise<void> {
   try {
     await slack.post(message)
   } catch (error) {
@@ -82,7 +79,7 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
 
   async function send(
     { event, key, at, message }: SlackPost,
-    { channel, team, events }: SlackTarget,
+    { channel, team, events }: slack.SlackTarget,
     addedAt: number,
   ) {
     if (!events[event] || (at && addedAt - Date.parse(at) > NEWS_MS)) return
@@ -111,7 +108,7 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
   }
 
   /** This computer's Slack may belong to another workspace of the user, whose people shouldn't hear of this one. */
-  async function isOfThisWorkspace({ team }: SlackTarget): Promise<boolean> {
+  async function isOfThisWorkspace({ team }: slack.SlackTarget): Promise<boolean> {
     const integration = await call<IntegrationRecord>('GET', '/integrations/slack')
     if (!integration.ok) return false
     const { status, config } = integration.data

@@ -3,6 +3,7 @@
 import type { TrackerLine } from '../../../../common/agent-lines'
 import { fail, messageOf, ok, type Result } from '../../../core/result'
 import { recordIntervention } from '../../../pipeline'
+import type { InterventionKind } from '../../../pipeline/records'
 import { pauseRun } from '../../../session'
 import type { PauseMode, PhaseTask, Run } from '../../../session/records'
 import { whoCanHere } from '../../common/ready'
@@ -138,8 +139,6 @@ const LONGEST_NAME = 80
 
 /** The name of a task that mends a finding, shortened for notes and messages. */
 export const nameOf = ({ name }: PhaseTask): string => oneLine(name, LONGEST_NAME)
-
-type InterventionKind = Parameters<typeof recordIntervention>[1]['kind']
 
 /** Tells the service that a person had to help, which the project's metrics count. */
 export const noteIntervention = (
