@@ -1,7 +1,7 @@
 // What the rest of the main process may use of repositories: checkouts, the branches of stages and phases, and the
 // commands for those who write to a checkout themselves.
 
-export { keepReport } from './checkout/agents-reports'
+export { beginReports, keepReport } from './checkout/agents-reports'
 export { contentOf, fileVersion, lastAuthor } from './checkout/file-version'
 export { hold, type Tree } from './checkout/hold'
 export { linksOut } from './checkout/links-out'

@@ -6,18 +6,26 @@ import { join } from 'node:path'
 import { gitDirOf } from './open'
 import { isNamedIn, lookerAtUnnamed, type Suspects } from './unnamed-files'
 
-/** It is there as soon as an agent tells of anything: not all agents do. */
+/** It is there while an agent is at work that tells what it does: not all agents do. */
 const reportFile = (gitDir: string) => join(gitDir, 'plovin', 'reported')
 
-/** `report`: a path or a command. */
-export function keepReport(checkout: string, report: string): void {
+function addToReports(checkout: string, text: string): void {
   const gitDir = gitDirOf(checkout)
   try {
-    if (gitDir) appendFileSync(reportFile(gitDir), `${report}\n`)
+    if (gitDir) appendFileSync(reportFile(gitDir), text)
   } catch {
     // A full disk is told by whoever has to write there.
   }
 }
+
+/**
+ * To be called when such an agent begins. It may think for minutes before it does anything, and what the user saves meanwhile is
+ * theirs.
+ */
+export const beginReports = (checkout: string): void => addToReports(checkout, '')
+
+/** `report`: a path or a command. */
+export const keepReport = (checkout: string, report: string): void => addToReports(checkout, `${report}\n`)
 
 export const forgetReports = (gitDir: string): void => rmSync(reportFile(gitDir), { force: true })
 

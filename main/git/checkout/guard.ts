@@ -17,8 +17,9 @@ import type { StageTarget } from '../stage-branches/records'
 import { discardFolderState, saveFolderState, stashChangedWork, usersFilesSince } from './as-before'
 import { keepPrivate } from './keep-private'
 import { moveToStash, restore } from './move-to-stash'
-import { saveFolder, treeOfFolder } from './own-index'
+import { filesOfTree, saveFolder, treeOfFolder } from './own-index'
 import { lockedGit } from './queue'
+import { ensureNotStashed } from './stashed-meanwhile'
 import type { Suspects } from './unnamed-files'
 
 export interface Guarded<T> {
@@ -42,7 +43,7 @@ interface GuardOptions {
   label: string
   /** Without it, everything may be written. */
   writes?: Writes
-  /** Without it, the program has written everything that has changed meanwhile. */
+  /** For agents. Without it, the program has written everything that has changed meanwhile. */
   suspects?: Suspects
 }
 
@@ -50,7 +51,7 @@ interface GuardOptions {
 export async function guard<T>(
   target: StageTarget,
   branch: string,
-  { env, label, writes, suspects = () => () => 'agent' }: GuardOptions,
+  { env, label, writes, suspects: agentsSuspects }: GuardOptions,
   work: () => Promise<T>,
 ): Promise<Guarded<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
@@ -66,6 +67,9 @@ export async function guard<T>(
   })
 
   const [outcome] = await Promise.allSettled([work()])
+  const allowedPaths = typeof writes === 'function' ? writes() : writes
+  const suspectsAnywhere = agentsSuspects ?? (() => () => 'agent' as const)
+  const suspects = allowedPaths ? suspectsOutside(allowedPaths, suspectsAnywhere) : suspectsAnywhere
 
   const cleanUp = inFolder(async handle => {
     await restoreLostEntries(handle, entriesBefore)
@@ -79,9 +83,12 @@ export async function guard<T>(
       usersFiles: await usersFilesSince(handle, suspects),
     })
 
-    const allowedPaths = typeof writes === 'function' ? writes() : writes
+    if (agentsSuspects) {
+      await ensureNotStashed(handle, { entries: entriesBefore, files: stateBefore.files }, agentsSuspects)
+    }
+
     const stashed = allowedPaths
-      ? await stashUnexpected(handle, branch, stateBefore, { label, writes: allowedPaths })
+      ? await stashUnexpected(handle, branch, stateBefore, { label, writes: allowedPaths, suspects })
       : null
 
     if (!isOutermost) return stashed
@@ -91,10 +98,30 @@ export async function guard<T>(
     return stashed ?? stashedWork
   })
   // When cleaning up has failed on its way, the user's unfinished work is still saved, and is looked after here.
-  if (isOutermost) await cleanUp.catch(() => inFolder(handle => stashChangedWork(handle))).catch(() => {})
+  if (isOutermost) {
+    await cleanUp.catch(() => inFolder(handle => stashChangedWork(handle, suspects))).catch(() => {})
+  }
   // When both fail, the work's own failure says more.
   if (outcome.status === 'rejected') throw outcome.reason
   return { result: outcome.value, stashed: await cleanUp }
+}
+
+const isAmong = (allowedPaths: readonly string[]) => (path: string) =>
+  allowedPaths.some(allowed => path === allowed || path.startsWith(`${allowed}/`))
+
+/**
+ * Where the program has no business, a file that it doesn't name is rather the user's: they work on the code while an agent writes a
+ * document.
+ */
+function suspectsOutside(allowedPaths: readonly string[], suspects: Suspects): Suspects {
+  const isAllowed = isAmong(allowedPaths)
+  return changed => {
+    const suspectOf = suspects(changed)
+    return path => {
+      const suspect = suspectOf(path)
+      return suspect === 'unnamed' && !isAllowed(path) ? 'unsure' : suspect
+    }
+  }
 }
 
 /** Throws when the branch has lost this commit. If the remote's branch has it, it comes back before the next push. */
@@ -117,19 +144,27 @@ interface FolderState {
 
 const headCommit = async (handle: CheckoutHandle) => (await sha(handle, 'HEAD')) ?? ''
 
-/** Stashes changes outside the allowed files. Commits with such changes are undone; the rest of them stays in the folder. */
+/**
+ * Stashes what the program has changed outside the allowed files. Commits with such changes are undone; the rest of them stays in the
+ * folder, and so does what the user may have saved meanwhile.
+ */
 async function stashUnexpected(
   handle: CheckoutHandle,
   branch: string,
   stateBefore: FolderState,
-  { label, writes }: { label: string; writes: readonly string[] },
+  { label, writes, suspects }: { label: string; writes: readonly string[]; suspects: Suspects },
 ): Promise<string | null> {
   const stateNow: FolderState = { head: await headCommit(handle), files: await treeOfFolder(handle) }
-  const isAllowed = (path: string) =>
-    writes.some(allowed => path === allowed || path.startsWith(`${allowed}/`))
-  const unexpected = (await differing(handle, stateBefore.files, stateNow.files)).filter(
-    path => !isAllowed(path),
-  )
+  const isAllowed = isAmong(writes)
+  const changed = await differing(handle, stateBefore.files, stateNow.files)
+  const suspectOf = suspects(changed)
+  const filesNow = await filesOfTree(handle, stateNow.files)
+  const isPrograms = (path: string) => {
+    const suspect = suspectOf(path)
+    // Whoever has deleted a file by mistake is glad to have it back.
+    return suspect === 'agent' || (suspect !== 'user' && !filesNow.has(path))
+  }
+  const unexpected = changed.filter(path => !isAllowed(path) && isPrograms(path))
   if (!unexpected.length) return null
 
   const committed =

@@ -18,6 +18,7 @@ import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
 import { readStageFile } from '../stage-branches/read-file'
 import { hold } from './hold'
+import type { Suspect } from './unnamed-files'
 import { writeInside } from './write-inside'
 
 const SPEC = '.vask/specs/SPEC.md'
@@ -137,6 +138,83 @@ test('what an agent changes where it has no business goes into the stash, and th
     await expect(turn(() => shop.git('switch', '--quiet', '--create', 'idea'))).rejects.toThrow(
       'The work was to stay on plovin/stage-01-premise, and ended on idea.',
     )
+  })
+})
+
+test('what the user saves while an agent writes a document stays in their folder', async () => {
+  const shop = gitProject()
+  const suspects: Record<string, Suspect> = {
+    'README.md': 'user',
+    'page.ts': 'unnamed',
+    'salaries.txt': 'unsure',
+  }
+  const save = async () => {
+    for (const path of [SPEC, 'app.ts', ...Object.keys(suspects)]) shop.write(path, 'half\n')
+  }
+  await hold(shop.stage(1), {}, async tree => {
+    const { stashed } = await tree.guard(
+      'beside',
+      save,
+      ['.vask/specs'],
+      () => path => suspects[path] ?? 'agent',
+    )
+    expect([stashed, shop.git('stash', 'show', '--include-untracked', '--name-only')]).toEqual([
+      'plovin: beside',
+      'app.ts',
+    ])
+    expect(await tree.uncommitted()).toMatchObject({ own: [SPEC], users: Object.keys(suspects) })
+  })
+})
+
+test('what the user saves stays theirs also when they go to another branch meanwhile', async () => {
+  const shop = gitProject()
+  const turn = hold(shop.stage(6), {}, tree =>
+    tree.guard(
+      'build',
+      async () => {
+        shop.write('app.ts', 'app\n')
+        shop.git('switch', '--quiet', '--create', 'mine')
+        shop.write('salaries.txt', 'private\n')
+      },
+      undefined,
+      () => path => (path === 'app.ts' ? 'agent' : 'user'),
+    ),
+  )
+  await expect(turn).rejects.toThrow('ended on mine')
+  await hold(shop.stage(6), {}, async tree => {
+    expect(await tree.uncommitted()).toMatchObject({ own: ['app.ts'], users: ['salaries.txt'] })
+  })
+})
+
+test('an agent’s work that the user has stashed along with theirs is missed, and the agent’s again once it is back', async () => {
+  const shop = gitProject()
+  const turn = (work: () => void) =>
+    hold(shop.stage(6), {}, tree =>
+      tree.guard(
+        'build',
+        async () => work(),
+        undefined,
+        () => path => (path === 'mine.txt' ? 'user' : 'agent'),
+      ),
+    )
+  await turn(() => {
+    shop.write('mine.txt', 'mine\n')
+    shop.git('stash', '--include-untracked')
+  })
+  const halfOfIt = turn(() => {
+    shop.write('README.md', 'A shop with a cart\n')
+    shop.write('cart.ts', 'half\n')
+    shop.write('mine.txt', 'mine\n')
+    shop.git('stash', '--include-untracked')
+    shop.write('list.ts', 'whole\n')
+  })
+  await expect(halfOfIt).rejects.toThrow(
+    'Somebody has run “git stash” in ~/Plovin/shop, which took README.md, cart.ts away from the agent.',
+  )
+  shop.git('stash', 'pop')
+  await hold(shop.stage(6), {}, async tree => {
+    const own = ['README.md', 'cart.ts', 'list.ts']
+    expect(await tree.uncommitted()).toMatchObject({ own, users: ['mine.txt'] })
   })
 })
 

@@ -26,12 +26,18 @@ const PACKAGES =
 const CODE =
   /(?:^|\/)(?:(?:Docker|Make|Proc|Rake|Pod|Vagrant|Jenkins)file|CMakeLists\.txt|requirements[\w-]*\.txt|robots\.txt|\.[\w-]+(?:rc|ignore|config|attributes|version))$|\.(?:[cm]?[jt]sx?|json[c5]?|ya?ml|toml|xml|html?|css|s[ac]ss|less|svg|vue|svelte|astro|sql|prisma|graphql|gql|proto|py|pyi|ipynb|rb|erb|rake|php|twig|java|kts?|groovy|gradle|properties|scala|clj|swift|dart|go|rs|zig|c|cc|cpp|cxx|h|hh|hpp|m|mm|cs|csproj|sln|fs|fsproj|vb|razor|exs?|eex|heex|erl|hs|elm|lua|jl|r|sh|bash|zsh|ps1|bat|cmd|tf|hcl|ini|cfg|conf|snap|po|pot|webmanifest)$/i
 
+/** What people see and hear of a product. Its code names such a file where that is shown. */
+const MEDIA =
+  /\.(?:png|jpe?g|gif|webp|avif|ico|icns|bmp|woff2?|ttf|otf|eot|mp[34]|m4a|ogg|wav|webm|mov|glb|pdf)$/i
+
 /** A program writes many files at once, and people save one after another. In milliseconds. */
 const AT_ONCE_MS = 250
 const FEWEST_AT_ONCE = 3
 
 /** Keys are small, and begin with their mark. In a JSON file, some lines stand before it. */
-const LOOKED_AT_BYTES = 16 * 1024
+const KEY_BYTES = 16 * 1024
+/** Written by hand or by an agent, code is shorter. */
+const CODE_BYTES = 256 * 1024
 
 /** Gives a function that looks at one file after the other. `changed` are all that have changed in the checkout meanwhile. */
 export function lookerAtUnnamed(checkout: string, changed: readonly string[]): (path: string) => Suspect {
@@ -48,13 +54,23 @@ export function lookerAtUnnamed(checkout: string, changed: readonly string[]): (
     for (const path of writtenAtOnce(filesInFolder)) atOnceInFolder.add(path)
   }
 
+  let changedCode: string | null = null
+  const isNamedInCode = (path: string) => {
+    changedCode ??= changed
+      .filter(other => CODE.test(other) && !LOCK_FILE.test(other))
+      .map(other => beginningOf(join(checkout, other), CODE_BYTES))
+      .join('\n')
+    return isNamedIn(changedCode, path)
+  }
+
   return path => {
     // The stages' own documents are looked after elsewhere.
     if (path.startsWith('.vask/')) return 'agent'
     const stats = statsOf(path)
     if (!stats) return 'agent'
-    if (stats.isFile() && hasPrivateKey(beginningOf(join(checkout, path)))) return 'unsure'
+    if (stats.isFile() && hasPrivateKey(beginningOf(join(checkout, path), KEY_BYTES))) return 'unsure'
     if (LOCK_FILE.test(path) || PACKAGES.test(path) || atOnceInFolder.has(path)) return 'agent'
+    if (MEDIA.test(path) && isNamedInCode(path)) return 'unnamed'
     if (!CODE.test(path)) return 'unsure'
     return atOnce.has(path) ? 'agent' : 'unnamed'
   }
@@ -88,11 +104,11 @@ export function isNamedIn(text: string, path: string): boolean {
   return false
 }
 
-function beginningOf(file: string): string {
+function beginningOf(file: string, length: number): string {
   try {
     const handle = openSync(file, 'r')
     try {
-      const bytes = Buffer.alloc(LOOKED_AT_BYTES)
+      const bytes = Buffer.alloc(length)
       return bytes.toString('latin1', 0, readSync(handle, bytes))
     } finally {
       closeSync(handle)

@@ -145,6 +145,10 @@ export async function storeEntry(handle: CheckoutHandle, label: string, entry: s
 export const stashEntries = async (handle: CheckoutHandle): Promise<string[]> =>
   (await must(handle, ['stash', 'list', '--format=%H %gs'])).split('\n').filter(Boolean)
 
+/** Whether the application has made the entry, and not the user. */
+export const isOwnEntry = (entry: string): boolean =>
+  entry.slice(entry.indexOf(' ') + 1).startsWith(textOf(''))
+
 /** Stores entries again that are gone. An agent may drop the newest one as its own, when the user has made it. */
 export async function restoreLostEntries(
   handle: CheckoutHandle,

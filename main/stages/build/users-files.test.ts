@@ -30,7 +30,15 @@ test('what the user never committed stays in their folder, and out of every comm
     expect([t.checkout, t.remote].flatMap(({ path }) => leakedIn(path))).toEqual([])
   }
 
-  // The application is killed in the middle of the first task.
+  // The application is killed while the agent still thinks, and the user has begun another file.
+  t.planTurn(/^Prepare phase 1/m, [{ othersRun: `echo '${PRIVATE}' > wages.txt` }, { hang: true }])
+  const killedEarly = await startApplication(t)
+  await killedEarly.ask('implementation.start', t.id)
+  await untilThere(() => t.checkout.status().includes('wages.txt'))
+  killedEarly.end()
+  before = look()
+
+  // And once more in the middle of the first task.
   t.planTurn(/^Implement VASK task VASK-1 /m, [{ write: 'half.js', content: 'half\n' }, { hang: true }])
   const killed = await startApplication(t)
   await killed.ask('implementation.start', t.id)

@@ -49,6 +49,9 @@ test('what changes while a command runs is the agent’s when it is named, or lo
   for (const name of ['README.md', 'icon.png', 'list.txt']) write(`made/${name}`, 24)
   write('built.js', 25)
   write('salaries.txt', 26)
+  write('page.html', 26.5, '<img src="/pictures/logo.png">')
+  write('pictures/logo.png', 27)
+  write('passport.png', 27.5)
   write('account.json', 27, '{\n"key": "-----BEGIN PRIVATE KEY-----"')
   vi.setSystemTime(start + 30_000)
   files.feed(ends('Bash'))
@@ -65,6 +68,9 @@ test('what changes while a command runs is the agent’s when it is named, or lo
       'deleted.js',
       'salaries.txt',
       'account.json',
+      'page.html',
+      'pictures/logo.png',
+      'passport.png',
       'diary.txt',
       'notes.txt',
     ),
@@ -79,6 +85,9 @@ test('what changes while a command runs is the agent’s when it is named, or lo
     'deleted.js': 'unnamed',
     'salaries.txt': 'unsure',
     'account.json': 'unsure',
+    'page.html': 'unnamed',
+    'pictures/logo.png': 'unnamed',
+    'passport.png': 'unsure',
     'diary.txt': 'user',
     'notes.txt': 'user',
   })

@@ -18,7 +18,7 @@ import {
   type TurnPurpose,
 } from '../../agents'
 import { Failed, failureOf, newFailure } from '../../core/result'
-import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
+import { beginReports, ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
 import { mergeEarlierStages } from '../../pipeline'
 import type { RunLogChunk, StageKind } from '../../session/records'
 import { agentsFiles } from './agents-files'
@@ -240,6 +240,7 @@ export async function askAgent(
 
     let answer: AgentTurnResult | null = null
     const takeTurn = async () => {
+      if (tellsFiles) beginReports(tree.path)
       answer = wholeQuestion ? await askUnlessPaid() : await runTurn()
       await onAnswer?.(answer)
     }

@@ -92,7 +92,11 @@ const STEPS = {
     }
   },
 
-  othersRun: ({ othersRun: command }) => void execFileSync('/bin/sh', ['-c', command]),
+  othersRun({ othersRun: command }) {
+    // What marks the commits of agents isn't in the environment of others.
+    const { GIT_COMMITTER_NAME: _name, GIT_COMMITTER_EMAIL: _email, ...env } = process.env
+    execFileSync('/bin/sh', ['-c', command], { env })
+  },
 
   async call({ call: tool, server, input = {}, patienceMs }, agent, servers) {
     const name = server ?? servers.firstName

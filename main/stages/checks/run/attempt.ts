@@ -111,9 +111,12 @@ async function resultOf(
     isOfProduct = true
   }
   const context = contextOf(record, drive, { tree, reports }, row, { add, onLimit, onLeavingOut })
+  const { onlyReads } = def
+  // What changes in the folder while a check only reads is the user's doing: it is no loss.
+  const writes = onlyReads ? () => null : undefined
   const runDefinition = async () => {
     try {
-      const { result, stashed } = await tree.guard(def.name, () => def.run(context))
+      const { result, stashed } = await tree.guard(def.name, () => def.run(context), writes)
       if (stashed) add(`Kept in git stash: ${stashed}`, 'warn')
       return result
     } catch (error) {
@@ -121,7 +124,6 @@ async function resultOf(
       return couldntRun(row, context.display, messageOf(error), lines)
     }
   }
-  const { onlyReads } = def
   const checked = await checkCode(targetOf(record), runDefinition, {
     env: drive.env,
     onlyReads,
