@@ -67,3 +67,14 @@ test('the checks ask only for what was changed after one of them had failed, per
   shop.write('README.md', 'A thought\n')
   expect(await asked(failedAt.toISOString())).toEqual(['README.md', 'pay.js'])
 })
+
+test('what was left out before the application’s update stays out of an approval right behind it', async () => {
+  const shop = gitProject()
+  shop.write('.git/plovin/users-choices.json', JSON.stringify({ 'README.md': false }))
+  const file = { committed: 'earlier', content: 'now', isShared: false, isUnsure: false }
+  const files = ['README.md', 'pay.js'].map(path => ({ path, ...file }))
+  expect(await lockedGit(shop.checkout, handle => usersFilesInChecks(handle, files))).toEqual([
+    { path: 'README.md', belongs: false, asks: false },
+    { path: 'pay.js', belongs: true, asks: true },
+  ])
+})

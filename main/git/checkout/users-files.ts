@@ -5,6 +5,7 @@
 import { lstatSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { objectIn } from '../../../common/json'
 import { replaceFile } from '../../../common/node/replace-file'
 import type { UsersFile } from '../../../common/own-work'
 import type { Checkout } from '../checkout-types'
@@ -47,6 +48,15 @@ async function readRecord(handle: Pick<CheckoutHandle, 'gitDir'>): Promise<Users
   } catch {
     return { answers: {}, hasFailed: true }
   }
+}
+
+/**
+ * By path: whether the file belongs to the product, as the user had said before the application was updated to this record. It counts
+ * until the next check begins: a half-written README that they had left out would go along with an approval right after the update.
+ */
+async function choicesBeforeUpdate({ gitDir }: Pick<CheckoutHandle, 'gitDir'>) {
+  const text = await readFile(join(gitDir, 'plovin', 'users-choices.json'), 'utf8').catch(() => '')
+  return new Map(Object.entries(objectIn<Record<string, boolean>>(text) ?? {}))
 }
 
 async function writeRecord(handle: Pick<CheckoutHandle, 'gitDir'>, record: UsersRecord): Promise<void> {
@@ -122,18 +132,20 @@ export async function usersFilesInChecks(
   files: readonly ChangedFile[],
 ): Promise<UsersFile[]> {
   const record = await readRecord(handle)
+  const { beforeFailure = {} } = record
+  const earlierChoices = record.beforeFailure ? new Map<string, never>() : await choicesBeforeUpdate(handle)
   return files.map(file => {
     const { path, committed, content, isShared, isUnsure } = file
     const answer = answerTo(record, file)
-    const { beforeFailure = {} } = record
+    const choice = answer?.belongs ?? earlierChoices.get(path)
     const before = Object.hasOwn(beforeFailure, path) ? beforeFailure[path] : committed
     const mayMend = isShared || (record.hasFailed && content !== before)
     // A new file may be anything, also a key. A submodule often stands at a commit that only this computer has.
     const isProducts = (isShared || committed !== null) && !committed?.startsWith(SUBMODULE_MODE)
     return {
       path,
-      belongs: answer?.belongs ?? (mayMend && isProducts),
-      asks: answer === null && (mayMend || isUnsure),
+      belongs: choice ?? (mayMend && isProducts),
+      asks: choice === undefined && (mayMend || isUnsure),
       ...(isUnsure && { isUnsure }),
     }
   })
