@@ -14,6 +14,7 @@ import { existingPaths } from '../exists'
 import { forgetReports, suspectsByReports } from './agents-reports'
 import { stashFilesAs } from './move-to-stash'
 import { changedPaths, type Files, filesOfTree, saveFolder } from './own-index'
+import { filesWithLoss } from './still-there'
 import type { Suspects } from './unnamed-files'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
 import {
@@ -166,7 +167,8 @@ export async function stashChangedWork(
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (entry === null) return null
   const savedCommit = entry && (await sha(handle, entry))
-  const lost = savedCommit ? await changedSince(handle, entry, suspects) : []
+  const rewritten = savedCommit ? await changedSince(handle, entry, suspects) : []
+  const lost = await filesWithLoss(handle, entry, rewritten)
   if (lost.length) await stashFilesAs(handle, LABEL, lost, entry)
   await discardFolderState(handle)
   return lost.length ? `plovin: ${LABEL}` : null

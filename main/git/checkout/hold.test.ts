@@ -218,6 +218,19 @@ test('an agent’s work that the user has stashed along with theirs is missed, a
   })
 })
 
+test('who only goes on writing while a program runs finds nothing new in their stash', async () => {
+  const shop = gitProject()
+  shop.write('README.md', 'A shop\n\nIt sells bo')
+  shop.write('notes.txt', 'one\ntwo\n')
+  await hold(shop.stage(7), {}, async tree => {
+    const goOn = async () => shop.write('README.md', '# A shop\n\nIt sells books.\n\nOpen daily.\n')
+    expect(await tree.guard('test', goOn)).toEqual({ result: undefined, stashed: null })
+    await tree.guard('test', async () => shop.write('notes.txt', 'two\none\n'))
+  })
+  const stashed = shop.git('stash', 'list', '--format=%gd')
+  expect([stashed, shop.at('stash@{0}', 'notes.txt')]).toEqual(['stash@{0}', 'one\ntwo'])
+})
+
 test('what is saved while changes go into the stash stays', async () => {
   const shop = gitProject()
   const saved = join(shop.folder, 'saved')
