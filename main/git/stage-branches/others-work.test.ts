@@ -184,6 +184,32 @@ test.each([
   expect(await ownWork(shop.stage(9))).toMatchObject([{ subject: 'Change own.txt' }])
 })
 
+test('whoever copies the commands that resolve a conflict publishes nothing that they haven’t committed', async () => {
+  const shop = gitProject()
+  shop.commit('notes.txt', 'for everybody\n')
+  shop.git('push', '--quiet')
+  await enterStage(shop.stage(7))
+  shop.make('a.txt', 'ours\n')
+  await commitStage(shop.stage(7), wording)
+  const colleague = shop.colleague()
+  colleague.commit('a.txt', 'theirs\n')
+  colleague.git('push', '--quiet')
+  shop.write('notes.txt', 'private\n')
+  await approveAll(shop, 7)
+
+  const [, first, merge, commit] = /“git (.+?)”.+“git (.+?)”.+“git (.+?)”/.exec(noteOf('p1', 7).error!)!
+  shop.git(...first!.split(' '))
+  expect(() => shop.git(...merge!.split(' '))).toThrow()
+  shop.write('a.txt', 'both\n')
+  shop.git(...commit!.split(' '))
+  expect(await mergeStage(shop.stage(7))).toBeNull()
+  expect([shop.remote.at('main', 'a.txt'), shop.remote.at('main', 'notes.txt')]).toEqual([
+    'both',
+    'for everybody',
+  ])
+  expect([shop.read('notes.txt'), shop.git('stash', 'list')]).toEqual(['private\n', ''])
+})
+
 test('whoever has merged a conflict themselves approves nothing of the stage’s next round by that', async () => {
   const shop = gitProject()
   await workOn(shop, 'ours\n')
