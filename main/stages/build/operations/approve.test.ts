@@ -187,6 +187,23 @@ test('what was approved with a phase isn’t asked for again when GitHub has mad
   expect(await ownWork(targetOf(t.record))).toEqual([])
 })
 
+test('the user has to look only once at what they have committed themselves', async () => {
+  const t = await testPhases({ phases: ['Cart'] })
+  const row = await inReview(t)
+  t.checkout.git('config', 'user.email', 'ines@example.com')
+  t.checkout.commit('own.txt', 'x')
+  expect(await approve(t)).toMatchObject({ error: { code: 'conflict' } })
+  expect(store.approves(t.record)?.ownCommits).toMatchObject([{ subject: 'Change own.txt' }])
+
+  // The next try pushes the commit, and GitHub begins to check it.
+  t.github!.repository.checks.push([{ name: 'test' }])
+  const seen = markOf(t)
+  expect(await approve(t)).toMatchObject({ error: { code: 'checks_pending' } })
+  for (let looks = 0; looks < 3; looks++) await refreshReport(t.record, row)
+  must(await approve(t, {}, seen))
+  expect(await t.github!.repository.git('show', 'main:own.txt')).toBe('x')
+})
+
 test('a phase that was merged on GitHub isn’t missed where only its one commit has arrived', async () => {
   const t = await testPhases()
   const { repository } = t.github!

@@ -171,6 +171,8 @@ export interface PhaseRow {
   planCostUsd: number
   mergeSha: string | null
   report: PullRequestReport | null
+  /** The end of the branch when this computer last pushed it for an approval. Null: it hasn’t done so since it was started. */
+  pushedHead: string | null
   fixes: PrFixRow[]
 }
 

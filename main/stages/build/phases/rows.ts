@@ -78,6 +78,7 @@ export function phaseRow(api: Phase, phaseOfPlan?: PlannedPhase): PhaseRow {
     planCostUsd: 0,
     mergeSha: null,
     report: null,
+    pushedHead: null,
     fixes: [],
   }
 }

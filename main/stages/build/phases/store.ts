@@ -208,5 +208,8 @@ function approves(record: Stage06Memory): { what: string; pieces: unknown } | nu
   if (stagePhase(record) !== 'review') return null
   const row = currentRow(record)
   if (!row) return { what: record.stage.name, pieces: record.phases.map(({ api }) => api.id) }
-  return { what: phaseTitle(row), pieces: [row.api.id, shownCommit(row), row.commits.length] }
+  // What was pushed from here was shown before, as the phase's commits and the user's own. The push alone changes nothing.
+  const newest = shownCommit(row)
+  const head = newest === row.pushedHead ? row.commits.at(-1)?.sha : newest
+  return { what: phaseTitle(row), pieces: [row.api.id, head, row.commits.length] }
 }

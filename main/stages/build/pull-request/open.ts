@@ -107,6 +107,7 @@ export async function pushAll(record: Stage06Memory, run: Run, row: PhaseRow): P
       return record.gitError
     }
     log(record, run, { type: 'pushed', ...ofPhase(row) })
+    row.pushedHead = head
   }
   forgetGitError(record, 'push')
   return null

@@ -80,7 +80,10 @@ export function BuildError({ handle, onSkip, className }: BuildErrorProps) {
         }
       >
         {error}
-        {stoppedTask && ' You can also reply to the agent below: it goes on from where it stopped.'}
+        {/* No reply helps while nobody here can do the work, as at a usage limit. */}
+        {stoppedTask &&
+          !lacks.length &&
+          ' You can also reply to the agent below: it goes on from where it stopped.'}
       </InlineAlert>
     </div>
   )
