@@ -11,9 +11,10 @@ import { answer } from '../http/answers'
 import { queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
-import { builtFeatures, takeBackFeatures } from '../pipeline/feature-lists'
+import { builtFeatures, setLiveFeatures } from '../pipeline/feature-lists'
 import { noteListChange } from '../pipeline/project-lists'
 import { afterAnotherVersion } from '../pipeline/rules/completing'
+import type { ProjectState } from '../pipeline/rules/project-state'
 import { asDriver, inProject, projectFor, runFor, saveProject } from '../pipeline/store'
 import type { Db, Tx } from '../storage/records'
 import { createDeployment, type DeploymentRow, deploymentRecord, liveDeployment } from './deployment-records'
@@ -90,8 +91,7 @@ export function deploymentRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const project = await projectFor(db, caller, c.req.param('id'))
     const deployment = await readBody(c, NewDeployment)
-    const liveAlready = await liveOfSameVersion(db, project.id, deployment)
-    if (deployment.environment === 'production' && !liveAlready) {
+    if (deployment.environment === 'production' && !(await isLive(db, project.id, deployment))) {
       const { items } = await preflightOf(db, project)
       const problems = items.filter(item => !item.passed).map(item => item.detail)
       if (problems.length) throw new Refusal('gate_not_satisfied', problems.join(' '))
@@ -101,7 +101,7 @@ export function deploymentRoutes(app: App, house: House): void {
       createDeployment(tx, house, {
         project_id: project.id,
         environment: deployment.environment,
-        live_features: liveAlready ? liveAlready.live_features : await builtFeatures(tx, project),
+        live_features: await featuresOfVersion(tx, project, deployment),
         route: deployment.route,
         image_tag: deployment.imageTag,
         commit_sha: deployment.commit ?? null,
@@ -143,6 +143,7 @@ export function deploymentRoutes(app: App, house: House): void {
         triggered_by: caller.memberId,
         // Says whether the version was the preview of a phase. It stays one, since it was never tested.
         source: target.source,
+        live_features: target.live_features,
       }),
     )
     return answer(c, deploymentRecord(row), 201)
@@ -200,7 +201,11 @@ async function changedColumns(
     const runIds: string[] = JSON.parse(row.run_ids)
     return runIds.includes(run.id) ? {} : { run_ids: JSON.stringify([...runIds, run.id]) }
   }
-  if ('imageTag' in change) return { image_tag: change.imageTag, commit_sha: change.commit ?? null }
+  if ('imageTag' in change) {
+    const project = await projectFor(tx, caller, row.project_id)
+    const live_features = await featuresOfVersion(tx, project, change)
+    return { image_tag: change.imageTag, commit_sha: change.commit ?? null, live_features }
+  }
 
   // An application whose answer got lost reports the end once more. If the version was
   // rolled back meanwhile, it stays so.
@@ -225,7 +230,7 @@ async function takeOffline(tx: Tx, row: DeploymentRow): Promise<void> {
     .where('result', '=', 'succeeded')
     .where('image_tag', '<>', row.image_tag ?? '')
     .execute()
-  if (!otherVersions.length) await takeBackFeatures(tx, row, { live_features: '{}' })
+  if (!otherVersions.length) await setLiveFeatures(tx, row.project_id, '{}')
 }
 
 /**
@@ -242,14 +247,39 @@ function endOf(
   return finishedAt < row.created_at ? row.created_at : finishedAt
 }
 
-/** The deployment by which production runs this version already. It may go there once more, however far the next version is. */
-async function liveOfSameVersion(
-  db: Db,
-  projectId: string,
-  { imageTag, commit = null }: { imageTag: string; commit?: string | null | undefined },
-): Promise<DeploymentRow | null> {
+interface Version {
+  imageTag: string
+  commit?: string | null | undefined
+}
+
+/** Whether production runs this version already. It may go there once more, however far the next version is. */
+async function isLive(db: Db, projectId: string, { imageTag, commit = null }: Version): Promise<boolean> {
   const live = await liveDeployment(db, projectId, 'production')
-  return live?.image_tag === imageTag && live.commit_sha === commit ? live : null
+  return live?.image_tag === imageTag && live.commit_sha === commit
+}
+
+/**
+ * What the version has, as `builtFeatures` answers it. One that was deployed before still has the same, whatever is built since: people may have
+ * gone back to it on the test environment, and release it now.
+ */
+async function featuresOfVersion(
+  tx: Tx,
+  project: ProjectState,
+  { imageTag, commit = null }: Version,
+): Promise<string> {
+  const earlier = await tx
+    .selectFrom('deployments')
+    .select('live_features')
+    .where('project_id', '=', project.id)
+    .where('image_tag', '=', imageTag)
+    .where('commit_sha', commit === null ? 'is' : '=', commit)
+    .where('live_features', 'is not', null)
+    // The preview of the last phase may have the same commit, and came before the build was done.
+    .where('source', 'is', null)
+    .orderBy('serial', 'desc')
+    .limit(1)
+    .executeTakeFirst()
+  return earlier?.live_features ?? (await builtFeatures(tx, project))
 }
 
 async function deploymentFor(db: Db, caller: Caller, id: string): Promise<DeploymentRow> {
@@ -324,7 +354,7 @@ async function markLaterRolledBack(
     .execute()
 
   if (rollback.environment !== 'production') return
-  await takeBackFeatures(tx, rollback, target)
+  if (target.live_features !== null) await setLiveFeatures(tx, rollback.project_id, target.live_features)
   await tx
     .insertInto('audit_events')
     .values({

@@ -3,7 +3,7 @@
 // later. So what is chosen or changed behind a plan isn't built, and whatever isn't shipped word for word is still open.
 
 import type { ListedFeature, RunInputs, ShippedFeature } from '../../main/session/records'
-import { type DeploymentRow, liveDeployment } from '../delivery/deployment-records'
+import { liveDeployment } from '../delivery/deployment-records'
 import type { Caller } from '../http/caller'
 import type { Db, Tx } from '../storage/records'
 import type { Row } from './rows'
@@ -164,64 +164,49 @@ export async function finishBuild(tx: Tx, project: ProjectState): Promise<void> 
   await changeLists(tx, project, ({ built }) => ({ built: withNewer(built, planned) }))
 }
 
+/** What is built, by the ids of the iterations: a version keeps it in this form, wherever it is deployed later. */
+export async function builtFeatures(db: Db, project: ProjectState): Promise<string> {
+  const iterations = await iterationLists(db, project)
+  const features = iterations.map(({ id, number, lists: { built, chosen } }) => {
+    // Without a stage for the build, the code comes from elsewhere, and nobody knows more of it than what was chosen.
+    const isRunning = number === project.iteration
+    return [id, isRunning && !isBuiltHere(project) ? withNewer(built, chosen) : built]
+  })
+  return JSON.stringify(Object.fromEntries(features))
+}
+
+const isBuiltHere = ({ stages }: ProjectState) => stages.some(({ kind }) => kind === 'implementation')
+
 /**
- * The code goes live, and with it what earlier iterations have built and never released. Answers what wasn't live before
- * in just these words.
+ * The released version is live, with all that it has, also from iterations that had no release. That may be less than what is built:
+ * people may have gone back to an older version before. Answers what wasn't live before in just these words.
  */
 export async function shipFeatures(tx: Tx, project: ProjectState): Promise<ListedFeature[]> {
-  const isBuiltHere = project.stages.some(({ kind }) => kind === 'implementation')
-  if (!isBuiltHere) {
-    // Then the code comes from elsewhere, and nobody knows more of it than what was chosen.
-    await changeLists(tx, project, ({ built, chosen }) => ({ built: withNewer(built, chosen) }))
+  const release = await liveDeployment(tx, project.id, 'production')
+  const live_features = release?.live_features ?? (await builtFeatures(tx, project))
+  if (release) {
+    await tx.updateTable('deployments').set({ live_features }).where('id', '=', release.id).execute()
   }
 
-  const iterations = await iterationLists(tx, project)
-  for (const { id, lists } of iterations) {
-    await tx
-      .updateTable('iterations')
-      .set(listColumns({ ...lists, shipped: lists.built }))
-      .where('id', '=', id)
-      .execute()
+  const before = await iterationLists(tx, project)
+  await setLiveFeatures(tx, project.id, live_features)
+  if (!isBuiltHere(project)) {
+    await changeLists(tx, project, ({ built, shipped }) => ({ built: withNewer(built, shipped) }))
   }
-  await noteLiveFeatures(tx, project.id, iterations)
+  const now = await iterationLists(tx, project)
   // A later iteration may have built the same feature in other words, and only these are live.
   const { live } = await productFeatures(tx, project)
-  return iterations.flatMap(({ lists: { built, shipped } }) =>
-    built.filter(feature => !includes(shipped, feature) && includes(live, feature)),
+  return now.flatMap(({ lists: { shipped } }, index) =>
+    shipped.filter(
+      feature => !includes(before[index]?.lists.shipped ?? [], feature) && includes(live, feature),
+    ),
   )
 }
 
-/** What is built, by the ids of the iterations. A version that goes out now keeps it: a rollback to that brings it back. */
-export const builtFeatures = async (db: Db, project: ProjectState): Promise<string> =>
-  asNoted(await iterationLists(db, project))
-
-const asNoted = (iterations: readonly { id: string; lists: FeatureLists }[]): string =>
-  JSON.stringify(Object.fromEntries(iterations.map(({ id, lists }) => [id, lists.built])))
-
-/** The release is approved, maybe with more features than were known when it went out. */
-async function noteLiveFeatures(
-  tx: Tx,
-  projectId: string,
-  iterations: readonly { id: string; lists: FeatureLists }[],
-): Promise<void> {
-  const release = await liveDeployment(tx, projectId, 'production')
-  if (!release) return
-  await tx
-    .updateTable('deployments')
-    .set({ live_features: asNoted(iterations) })
-    .where('id', '=', release.id)
-    .execute()
-}
-
-/** Production has gone back to an earlier release. What came after it is only built, and waits for the next one. */
-export async function takeBackFeatures(
-  tx: Tx,
-  { id, project_id }: Pick<DeploymentRow, 'id' | 'project_id'>,
-  { live_features }: Pick<DeploymentRow, 'live_features'>,
-): Promise<void> {
-  if (live_features === null) return
-  const listsByIteration: Record<string, ListedFeature[]> = JSON.parse(live_features)
-  const rows = await tx.selectFrom('iterations').selectAll().where('project_id', '=', project_id).execute()
+/** Production has another version, with these features. Whatever else is built waits for a release. */
+export async function setLiveFeatures(tx: Tx, projectId: string, liveFeatures: string): Promise<void> {
+  const listsByIteration: Record<string, ListedFeature[]> = JSON.parse(liveFeatures)
+  const rows = await tx.selectFrom('iterations').selectAll().where('project_id', '=', projectId).execute()
   for (const row of rows) {
     const shipped = listsByIteration[row.id] ?? []
     await tx
@@ -230,7 +215,6 @@ export async function takeBackFeatures(
       .where('id', '=', row.id)
       .execute()
   }
-  await tx.updateTable('deployments').set({ live_features }).where('id', '=', id).execute()
 }
 
 // ── What the product has ─────────────────────────────────────────────────────────────────────────────────────────

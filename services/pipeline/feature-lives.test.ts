@@ -146,12 +146,15 @@ async function product(
       await finish('release')
       code.live = { ...code.features }
     },
-    /** Plans, builds and releases whatever is open. */
-    async buildAnew() {
+    /** Plans and builds whatever is open. */
+    async build() {
       await t.beginPlan()
       await t.finishPlan()
       await begin('build')
       await t.finishBuild()
+    },
+    async buildAnew() {
+      await t.build()
       await t.release()
     },
     /** Begins the next iteration, and compares what its agent is told with what the code is. */
@@ -328,28 +331,56 @@ test.each(['', ' that was deployed once more'])(
     const t = await product(home.builder)
     const { deploy, rollBack } = releasesOf(home, t)
     await t.choose({ pay: 'Pay: At the door' })
+    await t.build()
     const released = await deploy('v1')
-    await t.buildAnew()
+    await t.release()
     const first = again ? await deploy('v1') : released
     const liveAtFirst = { ...t.code.live }
     await t.choose({ pay: 'Pay: ONLINE by card', chat: 'Chat: With staff' })
+    await t.build()
     await deploy('v2')
-    await t.buildAnew()
+    await t.release()
     await rollBack(first)
     t.code.live = liveAtFirst
     await t.mustBeTold()
   },
 )
 
-test('once the first release has given its address back, nothing is live', async () => {
+test.each(['', ', until it is released once more'])(
+  'once the first release has given its address back, nothing is live%s',
+  async again => {
+    const home = await testProject()
+    const t = await product(home.builder)
+    const { deploy } = releasesOf(home, t)
+    await t.choose({ pay: 'Pay: At the door' })
+    await t.build()
+    const release = await deploy('v1')
+    await t.release()
+    // So an application says it: there is no earlier release to go back to.
+    await home.builder('PATCH', `/deployments/${release}`, { result: 'failed' })
+    t.code.live = {}
+    if (again) {
+      await deploy('v1')
+      await t.release()
+    }
+    await t.mustBeTold()
+  },
+)
+
+test('a release of an older version, to which the test environment has gone back, brings only what that has', async () => {
   const home = await testProject()
   const t = await product(home.builder)
+  const test = { environment: 'test', imageTag: 'v1' }
   await t.choose({ pay: 'Pay: At the door' })
-  const release = await releasesOf(home, t).deploy('v1')
-  await t.buildAnew()
-  // So an application says it: there is no earlier release to go back to.
-  await home.builder('PATCH', `/deployments/${release}`, { result: 'failed' })
-  t.code.live = {}
+  await t.build()
+  await home.builder('POST', `${t.path}/deployments`, test)
+  const builtAtFirst = { ...t.code.features }
+  await t.choose({ pay: 'Pay: ONLINE by card', chat: 'Chat: With staff' })
+  await t.build()
+  await home.builder('POST', `${t.path}/deployments`, { ...test, imageTag: 'v2' })
+  await releasesOf(home, t).deploy('v1')
+  await t.release()
+  t.code.live = builtAtFirst
   await t.mustBeTold()
 })
 
