@@ -15,6 +15,7 @@ import { useLacks, useStageAgent } from '../agent/stage-agent'
 import { OwnCommits } from '../git/own-commits'
 import { StageBranch } from '../git/stage-branch'
 import { gateName } from '../words'
+import styles from './frame.module.css'
 import { type Neighbours, useNeighbours } from './neighbours'
 import { TurnBadge, type TurnBadgeProps } from './turn-badge'
 
@@ -100,7 +101,7 @@ export function StageHead({
     >
       {children}
       <StageBranch projectId={projectId} stageNumber={stage.number} onlyEnd={namesBranch} />
-      <OwnCommits view={view} />
+      <OwnCommits view={view} className={styles.ownCommits} />
     </StageRunHeader>
   )
 }

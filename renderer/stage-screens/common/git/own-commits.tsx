@@ -2,11 +2,16 @@
 import type { OwnCommit } from '../../../../common/own-work'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { counted } from '../../../ui/format'
-import { InlineAlert } from '../../../ui/kit'
+import { Command, InlineAlert } from '../../../ui/kit'
 import { shortSha } from '../words'
 import styles from './stage-branch.module.css'
 
-export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'approves'> }) {
+interface OwnCommitsProps {
+  view: Pick<StageView, 'approves'>
+  className?: string
+}
+
+export function OwnCommits({ view: { approves }, className }: OwnCommitsProps) {
   const commits = approves?.ownCommits?.filter(({ files }) => !files)
   if (!commits?.length) return null
   const place = approves?.place
@@ -18,7 +23,7 @@ export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'appr
   return (
     <InlineAlert
       tone="warning"
-      className={styles.ownNote}
+      className={className}
       title={`Approving merges ${counted(commits.length, 'commit')} that somebody has ${verb} by hand`}
     >
       <ul aria-label="Commits by hand" className={styles.own}>
@@ -31,8 +36,8 @@ export function OwnCommits({ view: { approves } }: { view: Pick<StageView, 'appr
       {place && unwanted && (
         <>
           To leave one out, undo it before you approve. In a terminal, in {place.folder}:{' '}
-          <code>git switch {place.branch}</code>, then{' '}
-          <code>git revert --no-edit {shortSha(unwanted.sha)}</code>
+          <Command>git switch {place.branch}</Command>, then{' '}
+          <Command>git revert --no-edit {shortSha(unwanted.sha)}</Command>
         </>
       )}
     </InlineAlert>

@@ -4,7 +4,7 @@ import { type ReactNode, useState } from 'react'
 import { RepositoryAddress } from '../../../projects/repository-address'
 import { ask, useApi } from '../../../ui/data'
 import { relativeTime } from '../../../ui/format'
-import { Button, Icon } from '../../../ui/kit'
+import { Button, Icon, withCommands } from '../../../ui/kit'
 import { branchStatus } from './branch-status'
 import styles from './stage-branch.module.css'
 
@@ -52,11 +52,11 @@ export function StageBranch({ projectId, stageNumber, onlyEnd = false }: StageBr
             {text}
           </Address>
         ) : (
-          <span className={styles.text}>{text}</span>
+          <span className={styles.text}>{withCommands(text)}</span>
         )}
         {warning && (
           <span data-tone="warning" className={styles.warning}>
-            · {warning}
+            · {withCommands(warning)}
           </span>
         )}
         {canRetry && (

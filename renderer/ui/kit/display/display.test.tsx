@@ -27,6 +27,16 @@ test.each([
   expect(Array.from(container.querySelectorAll('a'), link => link.href)).toEqual([address])
 })
 
+test('the commands in a note stand apart from its words', async () => {
+  const text = 'Run “git switch main” and “git merge origin/main” there, and keep “a b”.'
+  const { container } = await render(<InlineAlert tone="warning">{text}</InlineAlert>)
+  expect(Array.from(container.querySelectorAll('code'), code => code.textContent)).toEqual([
+    'git switch main',
+    'git merge origin/main',
+  ])
+  expect(container.textContent).toBe('Run git switch main and git merge origin/main there, and keep “a b”.')
+})
+
 test('an avatar is named, and colored by its name unless a color is given', async () => {
   const screen = await render(
     <>

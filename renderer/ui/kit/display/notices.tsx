@@ -7,6 +7,7 @@ import { cx } from '../cx'
 import { noDragRegion } from '../drag-region'
 import { Icon, type KitIcon } from '../icon'
 import { keepEvents } from '../layers/stack'
+import { withCommands } from './commands'
 import styles from './notices.module.css'
 
 export type NoticeTone = 'warning' | 'danger' | 'info' | 'success'
@@ -83,7 +84,9 @@ export function InlineAlert({
       <Icon icon={icon} size={variant === 'banner' ? 18 : 14} className={styles.icon} />
       <div className={styles.alertText}>
         {title && <strong className={styles.alertTitle}>{title}</strong>}
-        {children && <div className={cx(styles.alertBody, !title && styles.alone)}>{children}</div>}
+        {children && (
+          <div className={cx(styles.alertBody, !title && styles.alone)}>{withCommands(children)}</div>
+        )}
       </div>
       {(actions || onDismiss) && (
         <div className={styles.actions}>
