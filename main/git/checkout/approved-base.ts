@@ -15,9 +15,9 @@ import { localRef, remoteRef, waitingRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
-import { mergeAsResolved } from './as-resolved'
+import { filesBeside, mergeAsResolved } from './as-resolved'
 import { fastForward } from './base-branch'
-import { mergeHere, mergeOnto } from './merge-here'
+import { type MergeResult, mergeHere, mergeOnto } from './merge-here'
 import { onBranch } from './on-branch'
 import { goTo } from './switch-to'
 
@@ -61,33 +61,46 @@ export async function levelBase(handle: CheckoutHandle, base: string): Promise<v
   const merged = await mergeOnto(handle, waiting, remote, `origin/${base}`, [joining(base)])
   if (merged.merge) return setWaiting(handle, base, merged.merge)
   const { conflicts: files } = merged
-  const resolved = files.length
-    ? await asResolvedByUser(handle, base, { onto: waiting, other: remote })
-    : null
+  const resolved =
+    files.length || beganApart(merged)
+      ? await asResolvedByUser(handle, base, { onto: waiting, other: remote })
+      : null
   if (resolved) return setWaiting(handle, base, resolved)
   // The user needs both sides on their own branch to resolve it.
   const isHere = await isAncestor(handle, waiting, localRef(base))
   const sentence = isHere || !files.length ? apartSentence : ownApartSentence
-  throw new GitError(sentence(handle, base, files, why(merged)), files.length > 0)
+  throw new GitError(sentence(handle, base, merged), files.length > 0)
 }
+
+/**
+ * Whether the two have no commit in common. So it is when a repository was made elsewhere, maybe with a license in it, and
+ * became the remote of this one later.
+ */
+const beganApart = ({ stderr }: MergeResult): boolean => /refusing to merge unrelated histories/.test(stderr)
 
 const joining = (base: string) => `Merge remote-tracking branch 'origin/${base}'`
 
 const treeOf = (handle: CheckoutHandle, commit: string) => must(handle, ['rev-parse', `${commit}^{tree}`])
 
-function apartSentence(handle: CheckoutHandle, base: string, conflicts: string[], reason: string): string {
+function apartSentence(handle: CheckoutHandle, base: string, merged: MergeResult): string {
+  const { conflicts } = merged
+  if (beganApart(merged)) {
+    const how = howToMerge(`origin/${base}`, base, '--no-edit --autostash --allow-unrelated-histories')
+    return `${base} on the remote has begun on its own, without what is in ${handle.display}. If the two belong together, merge origin/${base} into ${base} there, then retry. ${how}`
+  }
   const changed = `${base} changed on the remote and doesn’t merge cleanly with ${OS.thisDevice}’s`
   return conflicts.length
     ? `${changed}: both have changed ${someOf(conflicts)}. Merge origin/${base} into ${base} in ${handle.display}, then retry. ${howToMerge(`origin/${base}`, base)}`
-    : `${changed}: ${reason}`
+    : `${changed}: ${why(merged)}`
 }
 
 /** Like `apartSentence`, while what was approved waits here for its push: the user finds it by the name of its ref. */
-function ownApartSentence(handle: CheckoutHandle, base: string, conflicts: string[], reason: string): string {
+function ownApartSentence(handle: CheckoutHandle, base: string, merged: MergeResult): string {
+  const { conflicts } = merged
   const lacks = `${base} in ${handle.display} lacks what was approved`
   return conflicts.length
     ? `${lacks}: your own commits there have changed ${someOf(conflicts)}, too. Merge ${waitingName(base)} into ${base} in ${handle.display}, then retry. ${howToMerge(waitingName(base), base)}`
-    : `${lacks}: ${reason}`
+    : `${lacks}: ${why(merged)}`
 }
 
 /** By this name git finds the ref, as in “git merge plovin/base/main”. */
@@ -110,7 +123,8 @@ async function asResolvedByUser(
   for (const side of [sides.onto, sides.other]) {
     if (!(await isAncestor(handle, side, resolved))) return null
   }
-  return mergeAsResolved(handle, { ...sides, resolved, message: joining(base) })
+  const unrelated = { files: await filesBeside(handle, resolved, sides), branch: base }
+  return mergeAsResolved(handle, { ...sides, resolved, unrelated, message: joining(base) })
 }
 
 /**
@@ -137,7 +151,7 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
     if (merged.code === 0) return
     const isConflict = merged.conflicts.length > 0
     const sentence = approved === remote ? apartSentence : ownApartSentence
-    throw new GitError(sentence(handle, base, merged.conflicts, why(merged)), isConflict)
+    throw new GitError(sentence(handle, base, merged), isConflict)
   })
 }
 

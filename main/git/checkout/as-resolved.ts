@@ -8,37 +8,51 @@ import { someOf } from '../commands/some-of'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { beside } from './spare-work-tree'
 
-interface ResolvedMerge {
+interface Sides {
   /** The commit that `other` is merged into. No branch is moved. */
   onto: string
   other: string
+}
+
+interface ResolvedMerge extends Sides {
   /** A commit of the user's that has both sides. The files with conflicts become as it has them. */
   resolved: string
-  /**
-   * What the user has committed on `branch` for another reason, and `resolved` has as well. All other files become as `resolved` has
-   * them, since one side may need a change to work with the other. Without this, only the files with conflicts do.
-   */
-  unrelated?: { files: readonly string[]; branch: string }
+  /** The files that the user has changed on `branch` for another reason, as `resolved` has them, too. */
+  unrelated: { files: readonly string[]; branch: string }
+  /** Also takes over what `resolved` has changed in files without conflicts: one side may need it to work with the other. */
+  withOtherFiles?: boolean
   message: string
+}
+
+/** The files that somebody has changed in commits which `commit` has, and neither side. */
+export async function filesBeside(
+  handle: CheckoutHandle,
+  commit: string,
+  { onto, other }: Sides,
+): Promise<string[]> {
+  const search = ['log', '--no-merges', '--no-renames', '--name-only', '--format=', '-z']
+  const names = await must(handle, [...search, commit, '--not', onto, other, '--'])
+  return names.split('\0').filter(Boolean)
 }
 
 /** Gives the merge. Throws when the user has changed a file with conflicts for another reason as well. */
 export const mergeAsResolved = (
   handle: CheckoutHandle,
-  { onto, other, resolved, unrelated, message }: ResolvedMerge,
+  { onto, other, resolved, unrelated: { files, branch }, withOtherFiles, message }: ResolvedMerge,
 ): Promise<string> =>
   beside(handle, onto, async place => {
     const author = await identity(place)
-    await git(place, [...author, 'merge', '--no-ff', '--no-commit', '--quiet', other])
+    // The user has joined the two, also where each had begun on its own.
+    const options = ['--no-ff', '--no-commit', '--quiet', '--allow-unrelated-histories']
+    await git(place, [...author, 'merge', ...options, other])
     const paths = await unmergedPaths(place)
-    if (unrelated) {
-      const { files, branch } = unrelated
-      const mixed = paths.filter(path => files.includes(path))
-      if (mixed.length) {
-        throw new GitError(
-          `${someOf(mixed)} has your own changes from ${branch}, too, which nobody has approved. If everybody may have them, run “git push origin ${branch}” in ${handle.display}, then retry.`,
-        )
-      }
+    const mixed = paths.filter(path => files.includes(path))
+    if (mixed.length) {
+      throw new GitError(
+        `${someOf(mixed)} has your own changes from ${branch}, too, which nobody has approved. If everybody may have them, run “git push origin ${branch}” in ${handle.display}, then retry.`,
+      )
+    }
+    if (withOtherFiles) {
       const differing = await must(place, ['diff', '--cached', '--name-only', '--no-renames', '-z', resolved])
       paths.push(...differing.split('\0').filter(path => path && !files.includes(path)))
     }

@@ -14,7 +14,7 @@ import { withMergeHooks } from './merge-hooks'
 import { beside, inSpareWorkTree, isSpareWorkTree, withAllFiles, withoutFilters } from './spare-work-tree'
 import { type Wording, withLocalChanges } from './with-local-changes'
 
-interface MergeResult extends ChildRunResult {
+export interface MergeResult extends ChildRunResult {
   /** The files with conflicts. */
   conflicts: string[]
   /** One of the repository's own hooks has refused the merge. */

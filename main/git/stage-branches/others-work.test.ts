@@ -1022,6 +1022,54 @@ test('what waits for its push and conflicts with what others have pushed arrives
   expect(shop.remote.subjects('main')).not.toContain('Change wip.txt')
 })
 
+test('nor does that publish what the user has committed in the same file, unless everybody may have it', async () => {
+  const shop = gitProject()
+  const text = (first: string, last: string) => `${first}${'\n'.repeat(9)}${last}\n`
+  shop.commit('a.txt', text('', ''))
+  shop.git('push', '--quiet')
+  const colleague = shop.colleague()
+  colleague.commit('a.txt', text('', 'theirs'))
+  await enterStage(shop.stage(7))
+  shop.make('a.txt', text('', 'ours'))
+  await commitStage(shop.stage(7), wording)
+  shop.git('switch', '--quiet', 'main')
+  shop.commit('a.txt', text('private', ''))
+  const away = `${shop.remote.path}-away`
+  renameSync(shop.remote.path, away)
+  await approveAll(shop, 7)
+  renameSync(away, shop.remote.path)
+  colleague.git('push', '--quiet')
+
+  expect(await mergeStage(shop.stage(7))).toContain(howToMerge('origin/main', 'main'))
+  expect(() => shop.git('merge', 'origin/main')).toThrow()
+  shop.commit('a.txt', text('private', 'both'))
+  expect(await mergeStage(shop.stage(7))).toContain('a.txt has your own changes from main, too')
+  expect(shop.remote.at('main', 'a.txt')).toContain('theirs')
+
+  shop.git('push', '--quiet', 'origin', 'main')
+  expect(await mergeStage(shop.stage(7))).toBeNull()
+})
+
+test('a remote that was made with files of its own, and is added later, gets what was approved once the user has merged the two', async () => {
+  const shop = gitProject()
+  const website = shop.colleague()
+  website.git('switch', '--quiet', '--orphan', 'new')
+  website.commit('LICENSE', 'MIT')
+  website.git('push', '--quiet', '--force', 'origin', 'new:main')
+  shop.git('remote', 'remove', 'origin')
+  await workOn(shop, 'a spec\n')
+  await approveAll(shop, 1)
+
+  shop.git('remote', 'add', 'origin', '../remote.git')
+  const advice = await mergeStage(shop.stage(1))
+  expect(advice).toContain('main on the remote has begun on its own, without what is in ~/Plovin/shop.')
+  const [, merge] = /“git (merge .+?)”/.exec(advice!)!
+  shop.git(...merge!.split(' '))
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  const files = ['.vask', 'LICENSE', 'README.md']
+  expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(files)
+})
+
 test('a stage’s files stay in the folder while they are merged', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')

@@ -1,7 +1,7 @@
 // Finds how the user has resolved the conflict that the merge of an approved stage had.
 
-import { mergeAsResolved } from '../checkout/as-resolved'
-import { type CheckoutHandle, must } from '../commands/git'
+import { filesBeside, mergeAsResolved } from '../checkout/as-resolved'
+import type { CheckoutHandle } from '../commands/git'
 import { hasRemote } from '../commands/has-remote'
 import { mergeBase } from '../commands/merge-base'
 import { localRef } from '../commands/refs'
@@ -38,14 +38,14 @@ async function withoutOwnMain(
   const ownMain = await mergeBase(handle, resolved, localRef(base))
   // Without a remote, there is nobody to keep it from.
   if (!tip || !ownMain || !(await hasRemote(handle))) return null
-  const search = ['log', '--no-merges', '--no-renames', '--name-only', '--format=', '-z']
-  const unapproved = await must(handle, [...search, ownMain, '--not', tip, commit, '--'])
-  if (!unapproved) return null
+  const sides = { onto: commit, other: tip }
+  const unapproved = await filesBeside(handle, ownMain, sides)
+  if (!unapproved.length) return null
   return mergeAsResolved(handle, {
-    onto: commit,
-    other: tip,
+    ...sides,
     resolved,
-    unrelated: { files: unapproved.split('\0'), branch: base },
+    unrelated: { files: unapproved, branch: base },
+    withOtherFiles: true,
     message: `Merge ${base} into ${branch}`,
   })
 }
