@@ -25,4 +25,6 @@ export interface UsersFile {
   asks: boolean
   /** It changed while a command of an agent ran: nobody can tell whether that or the user has written it. */
   isUnsure?: boolean
+  /** It is a private key: it stays out of the product whatever anybody says. */
+  isKey?: boolean
 }

@@ -4,6 +4,7 @@
 export { beginReports, keepReport } from './checkout/agents-reports'
 export { contentOf, fileVersion, lastAuthor } from './checkout/file-version'
 export { hold, type Tree } from './checkout/hold'
+export { isKeyFile } from './checkout/key-files'
 export { linksOut } from './checkout/links-out'
 export { newestOfBase } from './checkout/newest-base'
 export { githubOf } from './checkout/open'

@@ -1,5 +1,5 @@
-// Keeps what an agent says that it does, while it works: the files that it writes, and its commands. When the application is killed, the next start knows by that what
-// the user has written meanwhile.
+// Keeps what an agent says that it does, while it works: the files that it writes, and its commands. When the application is
+// killed, the next start knows by that what the user has written meanwhile.
 
 import { appendFileSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -33,12 +33,16 @@ export const forgetReports = (gitDir: string): void => rmSync(reportFile(gitDir)
 export const suspectsByReports =
   (checkout: string, gitDir: string): Suspects =>
   changed => {
-    let reports: string
+    let reports: string[]
     try {
-      reports = readFileSync(reportFile(gitDir), 'utf8')
+      reports = readFileSync(reportFile(gitDir), 'utf8').split('\n')
     } catch {
       return () => 'agent'
     }
     const lookAt = lookerAtUnnamed(checkout, changed)
-    return path => (isNamedIn(reports, path) ? 'agent' : lookAt(path))
+    return path =>
+      lookAt(
+        path,
+        reports.some(report => isNamedIn(report, path)),
+      )
   }

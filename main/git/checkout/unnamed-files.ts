@@ -1,16 +1,17 @@
 // Looks at files that have changed while a command of an agent ran, and that the agent's own reports don't name. The command may
 // have written them, as "npm install" does, or the user, who goes on working in the same folder.
 
-import { closeSync, lstatSync, openSync, readSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
-import { hasPrivateKey } from '../../../common/private-keys'
+import { lstatSync } from 'node:fs'
+import { basename, dirname, extname, join } from 'node:path'
+import { literally } from '../../../common/texts'
 import { LOCK_FILE } from '../commands/lock-files'
+import { beginningOf, isKeyFile } from './key-files'
 
 /**
  * Who may have written a file that has changed while an agent worked:
  * - "agent": the agent, or a program that it has started.
  * - "unnamed": probably such a program. The product may need the file, so it is committed, and the approval names it.
- * - "unsure": perhaps the user. It may be private, and nothing is built of it: it stays out of commits until they have said.
+ * - "unsure": perhaps the user. It may be private, and hardly anything is built of it: it stays out of commits until they have said.
  * - "user": the user, for certain.
  */
 export type Suspect = 'agent' | 'unnamed' | 'unsure' | 'user'
@@ -22,59 +23,95 @@ export type Suspects = (changed: readonly string[]) => (path: string) => Suspect
 const PACKAGES =
   /(?:^|\/)(?:package\.json|composer\.json|Cargo\.toml|pyproject\.toml|Pipfile|Gemfile|pubspec\.yaml|go\.mod|Package\.resolved)$/
 
-/** What a product is built of. Everything else may be somebody's papers, tables and keys. */
 const CODE =
-  /(?:^|\/)(?:(?:Docker|Make|Proc|Rake|Pod|Vagrant|Jenkins)file|CMakeLists\.txt|requirements[\w-]*\.txt|robots\.txt|\.[\w-]+(?:rc|ignore|config|attributes|version))$|\.(?:[cm]?[jt]sx?|json[c5]?|ya?ml|toml|xml|html?|css|s[ac]ss|less|svg|vue|svelte|astro|sql|prisma|graphql|gql|proto|py|pyi|ipynb|rb|erb|rake|php|twig|java|kts?|groovy|gradle|properties|scala|clj|swift|dart|go|rs|zig|c|cc|cpp|cxx|h|hh|hpp|m|mm|cs|csproj|sln|fs|fsproj|vb|razor|exs?|eex|heex|erl|hs|elm|lua|jl|r|sh|bash|zsh|ps1|bat|cmd|tf|hcl|ini|cfg|conf|snap|po|pot|webmanifest)$/i
+  /(?:^|\/)(?:(?:Docker|Make|Proc|Rake|Pod|Vagrant|Jenkins)file|CMakeLists\.txt|requirements[\w-]*\.txt|robots\.txt|\.[\w-]+(?:rc|ignore|config|attributes|version))$|\.(?:[cm]?[jt]sx?|json[c5]?|ya?ml|toml|xml|html?|css|s[ac]ss|less|svg|vue|svelte|astro|mdx|sql|prisma|graphql|gql|proto|py|pyi|ipynb|rb|erb|rake|php|twig|java|kts?|groovy|gradle|properties|scala|clj|swift|dart|go|rs|zig|c|cc|cpp|cxx|h|hh|hpp|m|mm|cs|csproj|sln|fs|fsproj|vb|razor|exs?|eex|heex|erl|hs|elm|lua|jl|r|sh|bash|zsh|ps1|bat|cmd|tf|hcl|ini|cfg|conf|snap|po|pot|webmanifest)$/i
 
-/** What people see and hear of a product. Its code names such a file where that is shown. */
+/** Pictures, fonts, sounds and the like. They are named in the approval, which is better than a product without its logo. */
 const MEDIA =
-  /\.(?:png|jpe?g|gif|webp|avif|ico|icns|bmp|woff2?|ttf|otf|eot|mp[34]|m4a|ogg|wav|webm|mov|glb|pdf)$/i
+  /\.(?:png|jpe?g|gif|webp|avif|ico|icns|ttf|otf|woff2?|eot|mp3|wav|ogg|m4a|aac|flac|mp4|webm|vtt|wasm|glb|gltf|obj|mtl|hdr|ktx2|riv|lottie|pdf)$/i
+
+/** What cameras and computers call pictures: "IMG_2041.jpg", "Screenshot 2027-01-03 at 10.12.png". */
+const PERSONAL_PICTURE = /(?:^|\/)(?:IMG|DSC|PXL|Screen ?shot|Bildschirmfoto|Scan)[ _-]?[^/]*\d{3}[^/]*$/i
+
+/** Papers that belong to a repository, by names that everybody gives them, and the example of an .env file. */
+const CUSTOMARY =
+  /(?:^|\/)(?:(?:LICEN[CS]E|NOTICE|COPYING|CHANGELOG)(?:[.-][\w.-]+)?|CODEOWNERS|CNAME|_headers|_redirects|\.(?:nojekyll|gitkeep|keep)|(?:gradle|mvn)w|\.env\.(?:example|sample|template))$/i
+
+/** Folders whose files are built into the product or shown by it, whatever they are: a website's articles, a list of cities. */
+const PRODUCTS_FOLDER =
+  /(?:^|\/)(?:src|public|static|assets|content|_?posts|pages|templates|locales?|i18n|migrations|fixtures|__\w+__)\//
+
+/** "prod-backup.sql" */
+const DUMP = /(?:dump|backup)[^/]*\.sql$/i
+
+/** Files that may have passwords and tokens in them. Code reads these from elsewhere. */
+const SETTINGS =
+  /(?:^|\/)\.[\w-]+rc$|\.(?:env\.\w+|json[c5]?|ya?ml|toml|xml|properties|ini|cfg|conf|tf|hcl|sh|http)$/i
+
+/** "DB_PASSWORD=x8Kd02ma77Qp10Zs", "\"apiKey\": \"AIza…\"". A value with letters and digits is hardly an example. */
+const SECRET_VALUE =
+  /(?:secret|token|passw(?:or)?d|credential|api[_-]?key|access[_-]?key)\w*["']?\s*[:=]\s*["']?(?=[\w+/=.-]*\d)(?=[\w+/=.-]*[a-z])[\w+/=.-]{16}/i
 
 /** A program writes many files at once, and people save one after another. In milliseconds. */
 const AT_ONCE_MS = 250
 const FEWEST_AT_ONCE = 3
 
-/** Keys are small, and begin with their mark. In a JSON file, some lines stand before it. */
-const KEY_BYTES = 16 * 1024
-/** Written by hand or by an agent, code is shorter. */
-const CODE_BYTES = 256 * 1024
+/** In bytes. Written by hand or by an agent, code is shorter. */
+const LONGEST_CODE = 256 * 1024
+const MOST_CODE_FILES = 500
 
-/** Gives a function that looks at one file after the other. `changed` are all that have changed in the checkout meanwhile. */
-export function lookerAtUnnamed(checkout: string, changed: readonly string[]): (path: string) => Suspect {
+/** Tells who may have written a file. `isNamed`: a command names it that ran when the file changed. */
+type Looker = (path: string, isNamed: boolean) => Suspect
+
+/** `changed` are all files that have changed in the checkout meanwhile. */
+export function lookerAtUnnamed(checkout: string, changed: readonly string[]): Looker {
   const statsOf = (path: string) => lstatSync(join(checkout, path), { throwIfNoEntry: false })
   const files = changed.map(path => ({ path, time: statsOf(path)?.mtimeMs ?? Number.NaN }))
-  const atOnce = writtenAtOnce(files)
-  const atOnceInFolder = new Set<string>()
+  const atOnce = new Set(writtenAtOnce(files).flat())
+  const besideCode = new Set<string>()
   const folders = new Map<string, WrittenFile[]>()
   for (const file of files) {
     const folder = dirname(file.path)
-    folders.set(folder, [...(folders.get(folder) ?? []), file])
+    const inFolder = folders.get(folder)
+    if (inFolder) inFolder.push(file)
+    else folders.set(folder, [file])
   }
   for (const filesInFolder of folders.values()) {
-    for (const path of writtenAtOnce(filesInFolder)) atOnceInFolder.add(path)
+    const groups = writtenAtOnce(filesInFolder).filter(paths => paths.some(isProducts))
+    for (const path of groups.flat()) besideCode.add(path)
   }
 
   let changedCode: string | null = null
   const isNamedInCode = (path: string) => {
     changedCode ??= changed
       .filter(other => CODE.test(other) && !LOCK_FILE.test(other))
-      .map(other => beginningOf(join(checkout, other), CODE_BYTES))
+      .slice(0, MOST_CODE_FILES)
+      .map(other => beginningOf(join(checkout, other), LONGEST_CODE))
       .join('\n')
     return isNamedIn(changedCode, path)
   }
 
-  return path => {
+  return (path, isNamed) => {
     // The stages' own documents are looked after elsewhere.
-    if (path.startsWith('.vask/')) return 'agent'
-    const stats = statsOf(path)
-    if (!stats) return 'agent'
-    if (stats.isFile() && hasPrivateKey(beginningOf(join(checkout, path), KEY_BYTES))) return 'unsure'
-    if (LOCK_FILE.test(path) || PACKAGES.test(path) || atOnceInFolder.has(path)) return 'agent'
+    if (path.startsWith('.vask/') || !statsOf(path)) return 'agent'
+    // An agent may have copied a key of the user, and names it then.
+    if (isKeyFile(checkout, path)) return 'unsure'
+    if (isNamed) return 'agent'
+    if (LOCK_FILE.test(path) || PACKAGES.test(path)) return 'agent'
+    if (DUMP.test(path) || PERSONAL_PICTURE.test(path)) return 'unsure'
+    if (SETTINGS.test(path) && SECRET_VALUE.test(beginningOf(join(checkout, path)))) return 'unsure'
+    if (isProducts(path)) return atOnce.has(path) ? 'agent' : 'unnamed'
+    // Beside the product's folders lies anybody's passport, but also the picture that the new code shows.
     if (MEDIA.test(path) && isNamedInCode(path)) return 'unnamed'
-    if (!CODE.test(path)) return 'unsure'
-    return atOnce.has(path) ? 'agent' : 'unnamed'
+    // A new project's README comes together with its code. Somebody's papers may be saved or copied together, too.
+    return besideCode.has(path) ? 'unnamed' : 'unsure'
   }
 }
+
+/** Whether the product is built of the file, or shows it. Everything else may be somebody's papers, tables and notes. */
+const isProducts = (path: string): boolean =>
+  [CODE, CUSTOMARY, PRODUCTS_FOLDER].some(pattern => pattern.test(path)) ||
+  (path.includes('/') && MEDIA.test(path) && !path.endsWith('.pdf'))
 
 interface WrittenFile {
   path: string
@@ -82,38 +119,32 @@ interface WrittenFile {
   time: number
 }
 
-/** The files that were written together with others. */
-function writtenAtOnce(files: readonly WrittenFile[]): Set<string> {
+/** The files that were written together, in groups that may overlap. */
+function writtenAtOnce(files: readonly WrittenFile[]): string[][] {
   const inTurn = files.filter(({ time }) => time >= 0).toSorted((one, other) => one.time - other.time)
-  const atOnce = new Set<string>()
-  for (let first = 0; first + FEWEST_AT_ONCE <= inTurn.length; first++) {
-    const together = inTurn.slice(first, first + FEWEST_AT_ONCE)
-    if (together.at(-1)!.time - together[0]!.time > AT_ONCE_MS) continue
-    for (const { path } of together) atOnce.add(path)
-  }
-  return atOnce
+  return inTurn.flatMap((first, index) => {
+    const together = inTurn.slice(index, index + FEWEST_AT_ONCE)
+    const isAtOnce = together.length === FEWEST_AT_ONCE && together.at(-1)!.time - first.time <= AT_ONCE_MS
+    return isAtOnce ? [together.map(({ path }) => path)] : []
+  })
 }
 
-/** Whether a text, as a command, has the file's name as a word of its own: "notes.md" isn't in "old-notes.md". */
-export function isNamedIn(text: string, path: string): boolean {
+/**
+ * Whether a command names the file: "notes.md" isn't in "old-notes.md". A loop names it in two parts, as in
+ * "for page in terms privacy; do … > $page.md".
+ */
+export function isNamedIn(command: string, path: string): boolean {
   const name = basename(path)
-  const isPartOfName = (character: string | undefined) => /[\w-]/.test(character ?? '')
-  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
-    if (!isPartOfName(text[at - 1]) && !isPartOfName(text[at + name.length])) return true
+  if (hasWord(command, name)) return true
+  const ending = extname(name)
+  const behindVariable = new RegExp(`(?:\\$\\w+|%s|[}"'])${literally(ending)}(?![\\w-])`)
+  return !!ending && hasWord(command, basename(name, ending)) && behindVariable.test(command)
+}
+
+function hasWord(text: string, word: string): boolean {
+  const isPartOfWord = (character: string | undefined) => /[\w-]/.test(character ?? '')
+  for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
+    if (!isPartOfWord(text[at - 1]) && !isPartOfWord(text[at + word.length])) return true
   }
   return false
-}
-
-function beginningOf(file: string, length: number): string {
-  try {
-    const handle = openSync(file, 'r')
-    try {
-      const bytes = Buffer.alloc(length)
-      return bytes.toString('latin1', 0, readSync(handle, bytes))
-    } finally {
-      closeSync(handle)
-    }
-  } catch {
-    return ''
-  }
 }

@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { gitProject } from '../for-tests'
+import { commitPhase } from '../phase-branches/commit'
+import { hold } from './hold'
 import { filesInFolder } from './own-index'
 import { lockedGit } from './queue'
 import { leaveFilesOut, noteCheckBegins, usersFiles, usersFilesInChecks } from './users-files'
@@ -77,4 +79,21 @@ test('what was left out before the application’s update stays out of an approv
     { path: 'README.md', belongs: false, asks: false },
     { path: 'pay.js', belongs: true, asks: true },
   ])
+})
+
+test('a private key is never asked for, whatever it is called, and gets into no commit', async () => {
+  const shop = gitProject()
+  shop.write('deploy', `-----BEGIN OPENSSH PRIVATE KEY-----\n${'b3Bl'.repeat(17)}\n`)
+  shop.write('read-key.js', 'key.startsWith("-----BEGIN PRIVATE KEY-----")\n')
+  expect(await usersFiles(shop.checkout)).toEqual([
+    { path: 'deploy', belongs: false, asks: false, isKey: true },
+    { path: 'read-key.js', belongs: false, asks: true },
+  ])
+  const phase = { ...shop.stage(6), phase: { number: 1, name: 'Cart' } }
+  const agreed = ['deploy', 'read-key.js']
+  await hold(phase, {}, () =>
+    expect(commitPhase(phase, { subject: 'feat: all' }, { agreed })).rejects.toThrow(
+      'deploy is a private key',
+    ),
+  )
 })

@@ -12,6 +12,7 @@ import type { Checkout } from '../checkout-types'
 import { SUBMODULE_MODE } from '../commands/add'
 import type { CheckoutHandle } from '../commands/git'
 import type { StageTarget } from '../stage-branches/records'
+import { isKeyFile } from './key-files'
 import { changedPaths, type Files, filesOfTree } from './own-index'
 import { type JobOptions, lockedGit } from './queue'
 import { uncommittedChanges } from './written'
@@ -75,6 +76,10 @@ export interface ChangedFile {
   isUnsure: boolean
 }
 
+/** Whether the file is a private key, which belongs in no commit. One that was committed before is known to everybody anyway. */
+const isNewKey = ({ dir }: Pick<CheckoutHandle, 'dir'>, { path, committed, content }: ChangedFile): boolean =>
+  committed === null && content !== null && isKeyFile(dir, path)
+
 async function changedByUser(handle: CheckoutHandle): Promise<ChangedFile[]> {
   const { users, shared, unsure, files } = await uncommittedChanges(handle)
   const committedFiles = await filesOfTree(handle, 'HEAD')
@@ -100,6 +105,9 @@ interface UsersFilesOptions extends Pick<JobOptions, 'by'> {
   mendsByHand?: boolean
 }
 
+/** Nobody is asked for it. */
+const keyFile = ({ path }: ChangedFile): UsersFile => ({ path, belongs: false, asks: false, isKey: true })
+
 /** The user's files, for whoever approves a phase or goes on after something was mended by hand. */
 export const usersFiles = (
   checkout: Checkout,
@@ -110,6 +118,7 @@ export const usersFiles = (
     async handle => {
       const record = await readRecord(handle)
       return (await changedByUser(handle)).map(file => {
+        if (isNewKey(handle, file)) return keyFile(file)
         const answer = answerTo(record, file)
         const isOutdated = mendsByHand && answer?.content !== file.content
         return {
@@ -128,13 +137,14 @@ export const usersFiles = (
  * only those are in question that may have mended something since, and those on which an agent has worked.
  */
 export async function usersFilesInChecks(
-  handle: Pick<CheckoutHandle, 'gitDir'>,
+  handle: Pick<CheckoutHandle, 'dir' | 'gitDir'>,
   files: readonly ChangedFile[],
 ): Promise<UsersFile[]> {
   const record = await readRecord(handle)
   const { beforeFailure = {} } = record
   const earlierChoices = record.beforeFailure ? new Map<string, never>() : await choicesBeforeUpdate(handle)
   return files.map(file => {
+    if (isNewKey(handle, file)) return keyFile(file)
     const { path, committed, content, isShared, isUnsure } = file
     const answer = answerTo(record, file)
     const choice = answer?.belongs ?? earlierChoices.get(path)

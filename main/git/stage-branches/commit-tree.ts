@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
+import { isKeyFile } from '../checkout/key-files'
 import { filesInFolder, filesOfTree, inOwnIndex } from '../checkout/own-index'
 import { withUsersIndex } from '../checkout/users-index'
 import { forgetCommitted, noteWritten, uncommittedChanges, unnamedAmong } from '../checkout/written'
@@ -41,6 +42,10 @@ export async function commitTree(
     path => isInScope(path) && !isLeftOut(path),
   )
   await ensureFetchable(handle, agreed)
+  await ensureNoKeys(
+    handle,
+    users.filter(path => agreed.includes(path)),
+  )
   const unnamed = unnamedAmong(handle, files).filter(path => !agreed.includes(path))
   const text = [message, ...unnamed.map(path => `${UNNAMED_KEY}: ${encodeURI(path)}`)].join('\n')
   return files.length ? commitFromFolder(handle, text, [...new Set(files)]) : null
@@ -59,6 +64,16 @@ async function ensureFetchable(handle: CheckoutHandle, paths: readonly string[])
         `${path} has commits that only you have. Push them from that folder first, or leave it out.`,
       )
     }
+  }
+}
+
+/** Throws when one of the user's files is new and a private key. An agent may have written one for the product itself. */
+async function ensureNoKeys(handle: CheckoutHandle, paths: readonly string[]): Promise<void> {
+  if (!paths.length) return
+  const committed = await filesOfTree(handle, 'HEAD')
+  const key = paths.find(path => !committed.has(path) && isKeyFile(handle.dir, path))
+  if (key) {
+    throw new GitError(`${key} is a private key: whoever gets the repository could use it. Leave it out.`)
   }
 }
 

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync, utimesSync, writeFileSync }
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Suspect } from '../../git'
 import { agentsFiles } from './agents-files'
 
 const uses = (name: string, input: object) => ({
@@ -12,6 +13,8 @@ const ends = (name: string) => ({
   type: 'user',
   message: { content: [{ type: 'tool_result', tool_use_id: name }] },
 })
+
+const KEY = `-----BEGIN PRIVATE KEY-----\\n${'MIIE'.repeat(16)}`
 
 test('what changes while a command runs is the agent’s when it is named, or looks like a program’s work', () => {
   const folder = mkdtempSync(join(tmpdir(), 'agents-files-'))
@@ -49,10 +52,10 @@ test('what changes while a command runs is the agent’s when it is named, or lo
   for (const name of ['README.md', 'icon.png', 'list.txt']) write(`made/${name}`, 24)
   write('built.js', 25)
   write('salaries.txt', 26)
-  write('page.html', 26.5, '<img src="/pictures/logo.png">')
-  write('pictures/logo.png', 27)
+  write('page.html', 26.5, '<img src="/logo.png">')
+  write('logo.png', 27)
   write('passport.png', 27.5)
-  write('account.json', 27, '{\n"key": "-----BEGIN PRIVATE KEY-----"')
+  write('account.json', 27, `{\n"key": "${KEY}"}`)
   vi.setSystemTime(start + 30_000)
   files.feed(ends('Bash'))
   write('notes.txt', 35)
@@ -69,7 +72,7 @@ test('what changes while a command runs is the agent’s when it is named, or lo
       'salaries.txt',
       'account.json',
       'page.html',
-      'pictures/logo.png',
+      'logo.png',
       'passport.png',
       'diary.txt',
       'notes.txt',
@@ -78,15 +81,15 @@ test('what changes while a command runs is the agent’s when it is named, or lo
     'library/old.js': 'agent',
     'how.md': 'agent',
     'package-lock.json': 'agent',
-    'made/README.md': 'agent',
+    'made/README.md': 'unnamed',
     'made/icon.png': 'agent',
-    'made/list.txt': 'agent',
+    'made/list.txt': 'unnamed',
     'built.js': 'unnamed',
     'deleted.js': 'unnamed',
     'salaries.txt': 'unsure',
     'account.json': 'unsure',
     'page.html': 'unnamed',
-    'pictures/logo.png': 'unnamed',
+    'logo.png': 'unnamed',
     'passport.png': 'unsure',
     'diary.txt': 'user',
     'notes.txt': 'user',
@@ -96,4 +99,43 @@ test('what changes while a command runs is the agent’s when it is named, or lo
   files.feed(ends('Bash'))
   write('page.js', 60)
   expect(suspectsOf('page.js')).toEqual({ 'page.js': 'unnamed' })
+})
+
+test.each<[Suspect, string, string?]>([
+  ['unnamed', 'public/logo.png'],
+  ['unnamed', 'assets/ding.mp3'],
+  ['unnamed', 'content/about.md'],
+  ['unnamed', 'LICENSE'],
+  ['unnamed', '.env.example', 'API_KEY=\nSESSION_SECRET=change-me'],
+  ['unnamed', 'src/keys.js', "text.includes('-----BEGIN PRIVATE KEY-----')"],
+  ['agent', 'terms.md'],
+  ['agent', 'test/fixtures/made.key', KEY],
+  ['unsure', 'made.key', KEY],
+  ['unsure', 'public/made.key', KEY],
+  ['unsure', '.npmrc', `//registry.example/:_authToken=${'a1'.repeat(20)}`],
+  ['unsure', '.env.example', `API_KEY=${'a1'.repeat(20)}`],
+  ['unsure', 'backup.sql'],
+  ['unsure', 'IMG_2041.jpg'],
+  ['unsure', 'invoices.csv'],
+])('counts as “%s” when it changes in the last moment of a command: %s', (suspect, path, text = 'text') => {
+  const folder = mkdtempSync(join(tmpdir(), 'agents-files-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const files = agentsFiles(folder)
+  const command = 'make site made.key; for page in terms privacy; do cat head > "$page.md"; done'
+  files.feed(uses('Bash', { command }))
+  mkdirSync(dirname(join(folder, path)), { recursive: true })
+  writeFileSync(join(folder, path), text)
+  files.feed(ends('Bash'))
+  expect(files.suspects([path])(path)).toBe(suspect)
+})
+
+test('papers that are saved together are nobody’s program’s work', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'agents-files-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const files = agentsFiles(folder)
+  files.feed(uses('Bash', { command: 'npm test' }))
+  const papers = ['may.pdf', 'june.pdf', 'july.pdf']
+  for (const paper of papers) writeFileSync(join(folder, paper), paper)
+  files.feed(ends('Bash'))
+  expect(papers.map(files.suspects(papers))).toEqual(['unsure', 'unsure', 'unsure'])
 })

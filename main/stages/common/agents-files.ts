@@ -13,6 +13,9 @@ const WRITING_TOOLS = /^(?:Write|Edit|NotebookEdit)$/
 /** Some disks keep the times of files in steps of two seconds, and events come a little late. */
 const TOLERANCE_MS = 2000
 
+/** Files have finer times than events: what a command writes in its last moment seems to be later than its end. */
+const EDGE_MS = 50
+
 /** A command that goes on behind the agent's back: "npm run dev &" */
 const IN_BACKGROUND = /(?<![&>])&(?![&>\d])/
 
@@ -38,7 +41,7 @@ export function agentsFiles(checkout: string) {
       for (const item of listOf(fieldsOf(event.message).content).map(fieldsOf)) {
         if (item.type === 'tool_result') {
           const span = spans.find(({ toolUse }) => toolUse !== null && toolUse === item.tool_use_id)
-          if (span) span.to = Math.min(span.to, Date.now())
+          if (span) span.to = Math.min(span.to, Date.now() + EDGE_MS)
         }
         const tool = textOf(item.name) ?? ''
         // An agent within the agent, which “Task” begins, may use any tool.
@@ -75,13 +78,16 @@ export function agentsFiles(checkout: string) {
         // Files keep their times when their folder is moved, and of deleted ones nobody knows the time.
         if (Math.max(...times) < startedAt) {
           const isNamed = spans.some(({ input }) => path.split('/').some(name => isNamedIn(input, name)))
-          if (isNamed) return 'agent'
-          return file ? lookAt(path) : 'unnamed'
+          if (!file && !isNamed) return 'unnamed'
+          return lookAt(path, isNamed)
         }
         const isInTime = ({ from, to }: Span) => times.some(time => from <= time && time <= to)
         const inTime = knowsTimes ? spans.filter(isInTime) : spans
         if (!inTime.length) return 'user'
-        return inTime.some(({ input }) => isNamedIn(input, path)) ? 'agent' : lookAt(path)
+        return lookAt(
+          path,
+          inTime.some(({ input }) => isNamedIn(input, path)),
+        )
       }
     },
   }

@@ -203,9 +203,9 @@ export async function askAgent(
   const mayChangeFiles = writes?.length !== 0
   let hasOnlyLooked = !mayChangeFiles
   const files = agentsFiles(tree.path)
-  /** Codex doesn't tell which files it writes, and may take over. */
-  let tellsFiles = !runner?.turn
-  const knowsTimes = agent.engine === 'claude_code'
+  /** Codex doesn't tell which files it writes. It only works where a stage asks for it. */
+  const tellsFiles = !runner?.turn
+  let knowsTimes = agent.engine === 'claude_code'
   try {
     const options = kit.apply({
       ...agentOptions,
@@ -223,7 +223,7 @@ export async function askAgent(
       signal,
       onWait: say,
       onTakeOver(choice: AgentChoice) {
-        tellsFiles = false
+        knowsTimes &&= choice.engine === 'claude_code'
         Object.assign(chosen, choice, { name: AGENT_NAME[choice.engine] })
         sayWhoWorks()
       },

@@ -2,7 +2,7 @@
 
 import { someOf } from '../../../../common/texts'
 import type { TurnTracker } from '../../../agents'
-import { commitPhase, findPhaseCommit, type PhaseCommit, type Tree } from '../../../git'
+import { commitPhase, findPhaseCommit, isKeyFile, type PhaseCommit, type Tree } from '../../../git'
 import type { Run } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import type { Stage06Memory } from '../phases/memory'
@@ -40,19 +40,22 @@ export async function commitWork(
     result.commit = await findPhaseCommit(target, { since }, { env })
   }
 
-  const secretFiles = paths ? [] : (await tree.changedFiles()).filter(path => /(?:^|\/)\.env/.test(path))
+  const { shared, unsure } = paths ? { shared: [], unsure: [] } : await tree.uncommitted()
+  const isKey = (path: string) => isKeyFile(tree.path, path)
+  const envFiles = paths ? [] : (await tree.changedFiles()).filter(path => /(?:^|\/)\.env/.test(path))
+  const secretFiles = [...envFiles, ...unsure.filter(isKey)]
   if (secretFiles.length) {
     tracker.info(`  · ${secretFiles.join(', ')} may hold secrets and stays out of every commit`)
   }
-  const { shared, unsure } = paths ? { shared: [], unsure: [] } : await tree.uncommitted()
   if (shared.length) {
     tracker.info(
       `  · ${someOf(shared)} had changes of yours before: say whether they belong to the phase when you approve it`,
     )
   }
-  if (unsure.length) {
+  const inQuestion = unsure.filter(path => !isKey(path))
+  if (inQuestion.length) {
     tracker.info(
-      `  · ${someOf(unsure)} changed while a command ran, and may be yours: say whether that belongs to the phase when you approve it`,
+      `  · ${someOf(inQuestion)} changed while a command ran, and may be yours: say whether that belongs to the phase when you approve it`,
     )
   }
   recordCommit(record, run, row, result, { task: task?.id, tracker })

@@ -46,16 +46,18 @@ interface TicksProps extends Pick<UsersFilesProps, 'files' | 'ticked' | 'onChang
 
 const Ticks = ({ label, files, ticked, onChange }: TicksProps) => (
   <ul aria-label={label} className={styles.files}>
-    {files.map(({ path, isUnsure }) => (
+    {files.map(({ path, isUnsure, isKey }) => (
       <li key={path}>
         <Checkbox
           label={
             <>
               <code>{path}</code>
               {isUnsure && ' · perhaps written by a command of the agent'}
+              {isKey && ' · a private key, which nobody else may get'}
             </>
           }
           checked={ticked.includes(path)}
+          disabled={isKey}
           onChange={event =>
             onChange(event.target.checked ? [...ticked, path] : ticked.filter(other => other !== path))
           }
