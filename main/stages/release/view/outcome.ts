@@ -19,10 +19,11 @@ export function outcomeOf(record: Stage10Memory, phase: Stage10Phase): Outcome {
   const [newest] = record.deployments
   if (!newest) return null
   if (phase === 'failed') return stoppedOutcome(record, newest)
+  if (phase === 'interrupted') return cutOffOutcome(record, newest)
   // The outcome of a rollback is shown also while the stage is locked for the next iteration.
   const isRollback = phase === 'locked' && newest.rollbackTargetDeploymentId !== null
   // Nothing answers any more, as when somebody has stopped the container. That is shown whatever could be released next.
-  const isDown = record.live?.version === null && !record.working && phase !== 'interrupted'
+  const isDown = record.live?.version === null && !record.working
   const isShown = phase === 'live' || isRollback || isDown
   return isShown && newest.result === 'succeeded' ? releasedOutcome(record, newest) : null
 }
@@ -44,12 +45,19 @@ function stoppedOutcome(record: Stage10Memory, newest: Deployment): Outcome {
   }
 }
 
+/** Whoever is offered to put the live version back has to know that this doesn't undo what the migrations have changed. */
+function cutOffOutcome(record: Stage10Memory, newest: Deployment): Outcome {
+  // All steps of a release that has succeeded are done, and only its approval is missing.
+  const [note] = newest.result === 'in_progress' ? migrationsNote(record, newest) : []
+  return note ? { tone: 'warning', title: 'The release has reached production’s data', body: note } : null
+}
+
 function stoppedTitle(failedIndex: number, stepCount: number, isCanceled: boolean): string {
   if (failedIndex >= 0) return `Deployment stopped at step ${failedIndex + 1} of ${stepCount}`
   return isCanceled ? 'The release was canceled' : 'The release stopped'
 }
 
-/** Says what became of the migrations: a failed release doesn't undo them, and a cancel doesn't end them. */
+/** Says what became of the migrations: a release that has stopped doesn't undo them, and a cancel doesn't end them. */
 function migrationsNote(record: Stage10Memory, { id, route, steps }: Deployment): string[] {
   const step = route === 'docker' ? steps.find(({ key }) => key === 'push') : null
   if (step?.status === 'succeeded') return ['Its migrations have run, and stay.']

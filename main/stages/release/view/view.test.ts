@@ -265,6 +265,23 @@ test.each([
   expect(outcome?.body.endsWith(end)).toBe(true)
 })
 
+test.each([
+  ['push', 'begun', /^Its migrations may still run, and what they change stays/],
+  ['configure_proxy', undefined, /^Its migrations have run, and stay\.$/],
+  ['push', undefined, null],
+] as const)(
+  'a release that was cut off at “%s” tells what stays in production’s data (migrations: %s)',
+  (at, migrations, body) => {
+    const cutOff = release('v3', { at, status: 'running' })
+    const entries = { [cutOff.id]: entryFor(cutOff, { migrations }) }
+    const { phase, outcome } = view(memory({ deployments: [cutOff, v2], live: running('v2'), entries }))
+    expect(phase).toBe('interrupted')
+    expect(outcome).toEqual(
+      body && { tone: 'warning', title: expect.any(String), body: expect.stringMatching(body) },
+    )
+  },
+)
+
 test('a step that is tried again says what it will do, and no longer how it ended', () => {
   const again = release('v3', { at: 'configure_proxy', status: 'running' })
   const { id: deploymentId } = again
