@@ -97,3 +97,17 @@ test('a private key is never asked for, whatever it is called, and gets into no 
     ),
   )
 })
+
+test('a file that a command may have written is ticked when the code needs it', async () => {
+  const shop = gitProject()
+  shop.commit('cities.js', "read('data/cities.csv')\n")
+  shop.write('data/cities.csv', 'Lisbon\n')
+  shop.write('salaries.csv', 'private\n')
+  await lockedGit(shop.checkout, async handle =>
+    noteWritten(handle, ['data/cities.csv', 'salaries.csv'], await filesInFolder(handle), 'unsure'),
+  )
+  expect(await usersFiles(shop.checkout)).toEqual([
+    { path: 'data/cities.csv', belongs: true, asks: true, isUnsure: true },
+    { path: 'salaries.csv', belongs: false, asks: true, isUnsure: true },
+  ])
+})

@@ -4,13 +4,13 @@
 
 import { lstatSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { objectIn } from '../../../common/json'
 import { replaceFile } from '../../../common/node/replace-file'
 import type { UsersFile } from '../../../common/own-work'
 import type { Checkout } from '../checkout-types'
 import { SUBMODULE_MODE } from '../commands/add'
-import type { CheckoutHandle } from '../commands/git'
+import { askGit, type CheckoutHandle } from '../commands/git'
 import type { StageTarget } from '../stage-branches/records'
 import { isKeyFile } from './key-files'
 import { changedPaths, type Files, filesOfTree } from './own-index'
@@ -117,13 +117,18 @@ export const usersFiles = (
     checkout,
     async handle => {
       const record = await readRecord(handle)
-      return (await changedByUser(handle)).map(file => {
+      const files = await changedByUser(handle)
+      const needed = await namedByCode(
+        handle,
+        files.flatMap(({ path, isUnsure }) => (isUnsure ? path : [])),
+      )
+      return files.map(file => {
         if (isNewKey(handle, file)) return keyFile(file)
         const answer = answerTo(record, file)
         const isOutdated = mendsByHand && answer?.content !== file.content
         return {
           path: file.path,
-          belongs: answer?.belongs ?? file.isShared,
+          belongs: answer?.belongs ?? (file.isShared || needed.has(file.path)),
           asks: answer === null || isOutdated,
           ...(file.isUnsure && { isUnsure: true }),
         }
@@ -131,6 +136,19 @@ export const usersFiles = (
     },
     { by },
   )
+
+/**
+ * Of these files, those that the committed code names, as the list of cities that a command has made for it. Without them, the
+ * product hardly works.
+ */
+async function namedByCode(handle: CheckoutHandle, paths: readonly string[]): Promise<ReadonlySet<string>> {
+  if (!paths.length) return new Set()
+  const search = ['grep', '-h', '--only-matching', '--word-regexp', '--fixed-strings', '-f', '-', 'HEAD']
+  const code = ['--', '.', ':(exclude)*.md', ':(exclude).vask']
+  const input = paths.map(path => basename(path)).join('\n')
+  const names = new Set((await askGit(handle, [...search, ...code], undefined, { input }))?.split('\n'))
+  return new Set(paths.filter(path => names.has(basename(path))))
+}
 
 /**
  * The same files for the checks. Whoever approved the last phase did so without the user's files, perhaps on another computer. So

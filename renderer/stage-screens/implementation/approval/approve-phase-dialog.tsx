@@ -72,7 +72,7 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
       {!isMerged && (
         <TakeFiles handle={handle} usersFiles={usersFiles} label="Add to this phase">
           {usersFiles.agentsFiles.length
-            ? `The agent has worked on ${someOf(usersFiles.agentsFiles)}, too: without your tick, that work is missing. Files without one stay in your folder.`
+            ? `The product seems to need ${someOf(usersFiles.agentsFiles)}: an agent has worked on it, or the code names it. Files without a tick stay in your folder.`
             : 'They stay in your folder, and nobody else gets them. Tick those that the product needs: the agent may have built on them.'}
         </TakeFiles>
       )}
