@@ -189,7 +189,7 @@ async function mergeBoth(git: Git, { path }: Person, ...args: string[]): Promise
 }
 
 /** What the application asks people to do with git. */
-const ADVICE = /“git switch (\S+)” and “git merge (\S+)”|“git push origin main”/
+const ADVICE = /“git switch (\S+)” and “git merge (?:--\S+ )*(\S+)”|“git push origin main”/
 
 export const hasAdvice = (sentence: string): boolean => ADVICE.test(sentence)
 
