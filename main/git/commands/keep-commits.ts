@@ -22,9 +22,15 @@ export async function keepCommits(
   const exclusions = losing.map(ref => `--exclude=${ref}`)
   const others = PLACES.flatMap(place => [...exclusions, `--glob=${place}`])
   const lost = await must(handle, ['rev-list', '--max-count=1', tip, '--not', ...others])
-  if (!lost.trim() && !(losing.length && (await isInHistoryAlone(handle, tip, losing)))) return null
-  const branch = keptBranch(tip)
-  await must(handle, ['branch', '--force', '--no-track', branch, tip])
+  return lost.trim() || (losing.length && (await isInHistoryAlone(handle, tip, losing)))
+    ? keepAnyway(handle, tip)
+    : null
+}
+
+/** Like `keepCommits`, also where other branches have the commit in their history: nobody finds it there. Gives the branch's name. */
+export async function keepAnyway(handle: CheckoutHandle, commit: string): Promise<string> {
+  const branch = keptBranch(commit)
+  await must(handle, ['branch', '--force', '--no-track', branch, commit])
   return branch
 }
 

@@ -98,7 +98,7 @@ export interface Commit extends OwnCommit {
 }
 
 async function readCommits(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
-  const trailers = ['Plovin-Project', 'Plovin-Stage', UNNAMED_KEY, AMENDED_KEY].map(
+  const trailers = ['Plovin-Project', 'Plovin-Stage', 'Plovin-Run', UNNAMED_KEY, AMENDED_KEY].map(
     key => `%(trailers:key=${key},valueonly,separator=%x20)`,
   )
   const format = `--format=${['%H', '%P', '%s', '%ce', '%ae', '%at', '%ct', ...trailers].join('%x00')}`
@@ -108,7 +108,7 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
     .filter(Boolean)
     .map(line => line.split('\0'))
   const named = lines.flatMap(fields => fields.at(-1)?.split(' ').filter(Boolean) ?? [])
-  const amended = new Set([...(await amendedHere(handle)), ...named])
+  const amended = new Set([...(await amendedHere(handle)), ...named, ...besideTheirOriginal(lines)])
 
   return lines.map(
     ([
@@ -121,6 +121,7 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
       committed,
       project = '',
       stage = '',
+      _run,
       files = '',
     ]) => {
       const isAgents = committer === AGENT_EMAIL
@@ -141,6 +142,20 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
       }
     },
   )
+}
+
+/**
+ * The commits that somebody has amended elsewhere after they were pushed: a pull has brought back what they had been, with the same
+ * message on the same parent. `lines` have a commit's fields each, the newest first.
+ */
+function besideTheirOriginal(lines: readonly string[][]): string[] {
+  const originals = new Set<string>()
+  return lines.toReversed().flatMap(([sha = '', parents, subject, , , , , project, stage, run]) => {
+    const key = [parents, subject, project, stage, run].join('\0')
+    if (project && originals.has(key)) return sha
+    originals.add(key)
+    return []
+  })
 }
 
 /** Anybody can write such a message, also one that can't be decoded. */

@@ -11,11 +11,11 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { type BranchTips, tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must } from '../commands/git'
+import type { CheckoutHandle } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
 import { howToMerge } from '../commands/how-to-merge'
 import { isAncestor } from '../commands/is-ancestor'
-import { keepCommits, keptBranch } from '../commands/keep-commits'
+import { keepAnyway, keepCommits } from '../commands/keep-commits'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -170,9 +170,7 @@ async function makeBranch(
   if (!tips.remote || (await isAncestor(handle, tips.remote, localRef(branch)))) return
   // Their content isn't taken over, and somebody may have committed some of it themselves.
   if (!keptHere || !(await isAncestor(handle, tips.remote, localRef(keptHere)))) {
-    const keptThere = keptBranch(tips.remote)
-    onLine(`git branch ${keptThere}`)
-    await must(handle, ['branch', '--force', '--no-track', keptThere, tips.remote])
+    onLine(`git branch ${await keepAnyway(handle, tips.remote)}`)
   }
   await absorbRemoteHistory(handle, branch, { isLeftOut: true })
   // Pushed at once, so that nobody goes on with the old phase elsewhere.

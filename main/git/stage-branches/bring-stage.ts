@@ -71,9 +71,10 @@ export async function bringStage(
     if (await sha(handle, conflict)) await must(handle, ['update-ref', '-d', conflict])
     await record(runId, { action: 'merge', branch, base, sha: merge })
   } catch (error) {
-    // Remembers where the branch was: commits after that resolve the conflict.
+    // Remembers where the branch was: commits after that resolve the conflict. Without all that was approved, they would leave some out.
     if (error instanceof GitError && error.isConflict) {
       if (!(await sha(handle, localRef(branch)))) await must(handle, ['branch', '--quiet', branch, commit])
+      await moveBranch(handle, branch, commit)
       await must(handle, ['update-ref', conflict, localRef(branch)])
     }
     throw error
@@ -106,7 +107,7 @@ const writeOn = (
   return beside(handle, start, place => writeAndCommit(place, text, files))
 }
 
-/** Gives the stage's branch the approved files, too, unless somebody has gone on there. */
+/** Moves the stage's branch forward to what is merged, unless somebody has gone on there. */
 async function moveBranch(handle: CheckoutHandle, branch: string, commit: string): Promise<void> {
   if (!(await isAncestor(handle, localRef(branch), commit))) return
   // Fails where the branch is checked out in another work tree: it has the files after the next round, then.

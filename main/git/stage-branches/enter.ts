@@ -12,7 +12,7 @@ import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { messageOf } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
-import { isLeftOut, keepCommits } from '../commands/keep-commits'
+import { isLeftOut, keepAnyway, keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
@@ -187,13 +187,14 @@ async function switchToStage(
   // The remote's branch gets the new work, too.
   if (startsAnew) losing.push(remoteRef(branch))
   const replaced = [
-    ...(local === 'replaced' ? [localRef(branch)] : []),
-    ...(remote === 'replaced' ? [remoteRef(branch)] : []),
+    ...(local === 'replaced' && tips.local ? [tips.local] : []),
+    ...(remote === 'replaced' && tips.remote && !isSame ? [tips.remote] : []),
   ]
-  for (const ref of replaced) {
+  for (const tip of replaced) {
     // The remote's branch has it, and is the one to go on with.
-    if (!startsAnew && (await isAncestor(handle, ref, remoteRef(branch)))) continue
-    const keptBranch = await keepCommits(handle, ref, ...losing)
+    if (!startsAnew && (await isAncestor(handle, tip, remoteRef(branch)))) continue
+    const wasTriedOut = await isAncestor(handle, tip, approvedBase)
+    const keptBranch = wasTriedOut ? await keepAnyway(handle, tip) : await keepCommits(handle, tip, ...losing)
     if (keptBranch) onLine(`git branch ${keptBranch}`)
   }
   const startName = startsAnew ? base : `origin/${branch}`

@@ -20,7 +20,7 @@ export type MarkOwner = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<Ph
 
 /**
  * "merged": it is there with all its commits, maybe as copies of them. "replaced": a later merge of the same stage took its
- * place. "tried": it was there before any approval, and may have been taken off again.
+ * place; somebody may have tried it out there before. "tried": it was there before any approval, and may have been taken off again.
  */
 type Landing = 'merged' | 'replaced' | 'tried'
 
@@ -37,21 +37,36 @@ export async function landed(
     if (await isAncestor(handle, commit, merged)) return 'merged'
   }
   if (await isAncestor(handle, commit, tip)) {
-    return (await firstOwnCommit(handle, owner, commit)) ? 'tried' : 'merged'
+    const first = await firstOwnCommit(handle, owner, commit)
+    if (!first) return 'merged'
+    return (await isReplaced(handle, owner, { commit, before: `${first}^` }, commitsSince))
+      ? 'replaced'
+      : 'tried'
   }
   if (!commitsSince.length) return null
 
   // A commit that is neither a merge nor a squash may be a copy of one of the branch's, as after a rebase.
   if (!commitsSince.every(isApproval) && (await isRebased(handle, commit, tip))) return 'merged'
-  const work = await markedCommits(handle, owner, commit, '--not', tip)
+  return (await isReplaced(handle, owner, { commit, before: tip }, commitsSince)) ? 'replaced' : null
+}
+
+/** Whether one of these later commits is the merge of other work, with which this one, from `before` to `commit`, doesn't go on. */
+async function isReplaced(
+  handle: CheckoutHandle,
+  owner: MarkOwner,
+  { commit, before }: { commit: string; before: string },
+  commitsSince: readonly MarkedCommit[],
+): Promise<boolean> {
+  const merges = commitsSince.filter(({ parents }) => parents.length > 1)
+  if (!merges.length) return false
+  const work = await markedCommits(handle, owner, commit, '--not', before)
   // The services count a stage's runs, so this holds whatever the computers' clocks say.
-  if (lastRun(work) > lastRun(commitsSince)) return null
+  if (lastRun(work) > lastRun(commitsSince)) return false
   const versions = [commit, ...(await beforeAmending(handle, commit))]
-  for (const merge of commitsSince.filter(({ parents }) => parents.length > 1)) {
-    if (!(await haveOneOf(handle, versions, broughtBy(merge)))) return 'replaced'
+  for (const merge of merges) {
+    if (!(await haveOneOf(handle, versions, broughtBy(merge)))) return true
   }
-  // It goes on with all that was approved.
-  return null
+  return false
 }
 
 const lastRun = (commits: readonly MarkedCommit[]) => Math.max(0, ...commits.map(({ run }) => run))
@@ -102,10 +117,13 @@ export async function firstOwnCommit(
  * The commits that approvals of other stages have named: all below them is approved. An earlier iteration's phases are there
  * with the same numbers, and pull requests that have merged them leave no mark.
  */
-const approvedWithOthers = ({ project, stage }: MarkOwner): string[] =>
-  project.stages
+function approvedWithOthers({ project, stage, phase }: MarkOwner): string[] {
+  // A stage's own approvals always leave theirs.
+  if (!phase) return []
+  return project.stages
     .filter(other => other.number !== stage.number && approved(other))
     .flatMap(({ gate }) => gate.commits ?? [])
+}
 
 /**
  * Like `landed`, for a branch on the remote. When it has nothing but people's own commits, they are never "replaced":

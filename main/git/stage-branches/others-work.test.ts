@@ -271,6 +271,29 @@ test('a stage’s next round moves no branch that the user has in a work tree of
   ])
 })
 
+test('whoever resolves a conflict has all that was approved there, also what only the remote had', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const colleague = shop.colleague()
+  colleague.commit('README.md', 'meanwhile\n')
+  colleague.git('push', '--quiet')
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
+  colleague.commit('README.md', 'with the stage\n')
+  colleague.commit('seen.txt', 'shown with the approval\n')
+  colleague.git('push', '--quiet')
+  await approvePushedWork(shop)
+  expect(await mergeStage(shop.stage(1))).toContain(`${PREMISE_BRANCH} conflicts with main in README.md.`)
+
+  expect(() => shop.git('merge', '--quiet', 'origin/main')).toThrow()
+  shop.write('README.md', 'both\n')
+  shop.git('commit', '--quiet', '--all', '--no-edit')
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect([shop.remote.at('main', 'README.md'), shop.remote.at('main', 'seen.txt')]).toEqual([
+    'both',
+    'shown with the approval',
+  ])
+})
+
 test('a conflict that was resolved on the base branch lets nothing else through', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(7))
@@ -918,6 +941,24 @@ test.each(['--no-edit', '--reset-author'])(
   },
 )
 
+test('what was added to a commit that had been pushed is named on other computers, also when git has pushed it', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  shop.write('wip.txt', 'not for anybody yet\n')
+  shop.git('add', '--all')
+  const times = ['GIT_AUTHOR_DATE', 'GIT_COMMITTER_DATE']
+  const later = new Date(Date.now() + 60_000).toISOString()
+  for (const time of times) vi.stubEnv(time, later)
+  shop.git('commit', '--quiet', '--amend', '--no-edit', '--reset-author')
+  for (const time of times) vi.stubEnv(time, undefined)
+  shop.git('pull', '--quiet', '--no-rebase', '--no-edit', 'origin', PREMISE_BRANCH)
+  shop.git('push', '--quiet', 'origin', PREMISE_BRANCH)
+
+  const { path } = shop.colleague()
+  const theirs = { ...shop.stage(1), checkout: { path, display: path } }
+  expect(await ownWork(theirs)).toMatchObject([{ subject: wording.subject }])
+})
+
 test('a commit or merge that the repository’s own check refuses says so, and where to mend it', async () => {
   const shop = gitProject()
   await enterStage(shop.stage(1))
@@ -1372,6 +1413,16 @@ test.each([
       shop.git('branch', 'plovin/stage-02-architecture')
     },
   ],
+  [
+    'was tried out and taken off again, and went along with the next stage in that state,',
+    async (shop: GitProject) => {
+      await workOn(shop, 'from this machine\n')
+      shop.git('switch', '--quiet', 'main')
+      shop.git('merge', '--quiet', '--no-ff', '--no-edit', PREMISE_BRANCH)
+      shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+      shop.commit('own.txt', '')
+    },
+  ],
 ])('work that %s keeps a name when another machine’s was approved instead', async (_, work) => {
   const shop = gitProject()
   await work(shop)
@@ -1386,6 +1437,7 @@ test.each([
 
   shop.approve(1)
   await enterStage(shop.stage(2))
+  await approveAll(shop, 2)
   await enterStage(shop.stage(1))
   expect([shop.branch(), shop.read(SPEC)]).toEqual([PREMISE_BRANCH, 'from the other machine\n'])
   expect(shop.git('rev-parse', `plovin-kept-${ours.slice(0, 10)}`)).toBe(ours)

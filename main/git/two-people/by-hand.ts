@@ -203,8 +203,8 @@ export async function followAdvice(sentence: string, person: Person, scene: Scen
   const other = named === 'origin/main' && branch !== 'main' && dice.chance(0.3) ? 'main' : named
   if (person.isOnline) await git('fetch', '--quiet')
   const linesNow = async () => world.linesAt(person.path, await git('rev-parse', 'HEAD'))
-  // An agent that was killed may have left a file that git won't overwrite. People put such a thing aside.
-  await git('stash', 'push', '--quiet')
+  // An agent that was killed may have left a file that git won't overwrite. People put such a thing aside, and leave their notes.
+  await git('stash', 'push', '--quiet', '--include-untracked', '--', ':(exclude)notes of *')
   await git('switch', '--quiet', branch)
   const before = await linesNow()
   await mergeBoth(git, person, other)
