@@ -37,8 +37,12 @@ interface EndedCommand {
 
 /** Whether a command's output speaks of a missed threshold, and of no other error. Nor has a program beside the tests noted one. */
 export function namesOnlyThreshold({ output, reported }: Pick<EndedCommand, 'output' | 'reported'>): boolean {
-  const { checkers, failedPrograms } = reported
-  if (failedPrograms.length || checkers.some(({ code }) => code !== 0)) return false
+  const { tests, checkers, failedPrograms } = reported
+  // The product's program that starts the test runner ends with the code of that.
+  const hasFailedBeside = failedPrograms.some(
+    ({ program, code }) => !tests.some(run => run.code === code && run.startedBy?.includes(program)),
+  )
+  if (hasFailedBeside || checkers.some(({ code }) => code !== 0)) return false
 
   const lines = output.split('\n')
   const firstMissed = lines.findIndex(line => MISSED.test(line))

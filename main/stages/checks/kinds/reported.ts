@@ -22,6 +22,8 @@ export interface TestRun extends TestReport {
   code?: number
   /** The arguments that it was started with. Missing: they aren't known. */
   args?: string[]
+  /** The product's own programs that have started it, by their full paths. Missing: they aren't known. */
+  startedBy?: string[]
   /** Only some tests were picked out to run, as by "test.only". The report doesn't name the others. */
   isOnly?: boolean
   /** Only Playwright has these: the full path of its settings, the server that they name, and whether the command has left tests out. */

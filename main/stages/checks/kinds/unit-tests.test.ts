@@ -212,6 +212,8 @@ function jestProduct(recorded: string, code: number, script: string) {
     },
     'unit.sh': 'jest --coverage',
     'ship.js': 'process.exit(1)',
+    'scripts/test.js': `const { spawnSync } = require('node:child_process')
+process.exit(spawnSync('jest', process.argv.slice(2), { stdio: 'inherit' }).status)`,
     'test/pay.test.js': 'test()\n'.repeat(9),
     'node_modules/jest/package.json': { version: '30.5.0' },
     'node_modules/jest/bin/jest.js': `#!/usr/bin/env node
@@ -256,6 +258,7 @@ const STOPPED = 'A missed coverage threshold ended the test command'
 test.each([
   ['jest --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
   ['echo first && jest --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
+  ['node scripts/test.js --coverage', 'passed', '1 test passed in 1 file, 2 skipped'],
   // What stands behind the threshold hasn't run.
   ['jest --coverage && node ship.js', 'failed', STOPPED],
   ['jest --coverage && jest ship', 'failed', STOPPED],

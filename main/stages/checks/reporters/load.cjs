@@ -134,10 +134,16 @@ function begin() {
   }
   // A program of the product itself, and no installed one
   if (!name) {
+    process.env.PLOVIN_STARTED_BY = [...startedBy(), main].join('\n')
     process.on('exit', code => {
       if (code && require('node:fs').existsSync(main)) note({ program: main, code })
     })
   }
+}
+
+/** The product's own programs below which this process runs, by their full paths. */
+function startedBy() {
+  return (process.env.PLOVIN_STARTED_BY ?? '').split('\n').filter(Boolean)
 }
 
 function noteWatcher(watcher) {
@@ -206,7 +212,15 @@ function reportPlaywright() {
 /** Answers the path of a report that its runner's reporter completes. A runner that ends too early leaves it as it is. */
 function beginReport(tool) {
   const allArgs = tool === 'node' ? [...nodeOptions, ...process.argv.slice(1)] : args
-  return note({ tool, version: versionOf(tool), args: allArgs, testResults: [], errors: [], isDone: false })
+  return note({
+    tool,
+    version: versionOf(tool),
+    args: allArgs,
+    startedBy: startedBy(),
+    testResults: [],
+    errors: [],
+    isDone: false,
+  })
 }
 
 /** The command for the test runner of Node.js itself. With a reporter of ours, it needs to be told of its usual one, too. */
@@ -267,6 +281,7 @@ function asWithoutUs() {
     PYTHONPATH: withoutOurs(PYTHONPATH, 'python'),
     PLOVIN_REPORTS: undefined,
     PLOVIN_NODE: undefined,
+    PLOVIN_STARTED_BY: undefined,
   }
 }
 
