@@ -66,11 +66,16 @@ async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Sen
           : [],
       ),
     )
-  const sentPhases = phases.map(phase => ({
-    ...phase,
-    changes: changedBy(phase, { isDropped: false }),
-    takesOut: changedBy(phase, { isDropped: true }),
-  }))
+  const sentPhases = phases.map((phase): PlannedPhase => {
+    const changes = changedBy(phase, { isDropped: false })
+    const takesOut = changedBy(phase, { isDropped: true })
+    // A team's server may be updated after this application. Until then it refuses these fields, which most plans don't need.
+    return {
+      ...phase,
+      ...(Object.keys(changes).length && { changes }),
+      ...(Object.keys(takesOut).length && { takesOut }),
+    }
+  })
 
   // The service may have these phases already, when the application has ended before it could log that. Sent again, they would be
   // new ones, and lose their tasks. When all of them are built, they are sent all the same: the service has to hear that there is

@@ -105,7 +105,14 @@ test('a plan is made, curated and approved, and its phases are there for the nex
   expect(await approve(t)).toMatchObject({
     error: { code: 'assumptions_unconfirmed', message: '1 assumption isn’t confirmed.' },
   })
+  const asked = vi.spyOn(globalThis, 'fetch')
   const approved = must(await approve(t, { acknowledge: true, note: ' Go ' }))
+  // A server that isn't updated yet takes the plan, too.
+  const sent = asked.mock.calls.find(
+    ([url, request]) => request?.method === 'POST' && /phases$/.test(String(url)),
+  )
+  expect(JSON.parse(String(sent?.[1]?.body)).phases[0]).not.toHaveProperty('changes')
+  asked.mockRestore()
   expect(approved).toMatchObject({ phase: 'approved', unsaved: false, buildPlan: { currentVersion: 2 } })
   expect(must(await getArtifactContent(approved.buildPlan!.id))).toMatch(/\*\*not confirmed\*\*[\s\S]*Go\n$/)
   // What has no features is nothing to build.
