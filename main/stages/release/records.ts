@@ -204,6 +204,8 @@ export type CheckKey = PreflightKey | OwnCheckKey
 export interface LocalCheck {
   passed: boolean
   detail: string
+  /** What to do about it, as a sentence. Once somebody has confirmed that it is meant so, it isn't shown any more. */
+  advice?: string
   /** The tool on whose page it can be mended. */
   toolId: string | null
   /**

@@ -113,6 +113,7 @@ function keepOnReload(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage0
     const oldRow = old.phases.find(({ api }) => api.id === row.api.id)
     if (!oldRow || oldRow.pr?.number !== row.pr?.number) continue
     row.report = oldRow.report
+    row.pushedHead = oldRow.pushedHead
     row.checks = oldRow.checks
     if (row.pr && oldRow.pr && row.pr.state === 'open') row.pr = oldRow.pr
   }

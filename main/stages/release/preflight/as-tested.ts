@@ -55,7 +55,8 @@ export function asTestedChecks(record: Stage10Memory): Stage10Memory['local'] {
         passed: false,
         toolId: null,
         asks: `lacks ${names}`,
-        detail: `${record.image?.version} was tested with ${names}, and production’s container wouldn’t have ${pronoun}. ${advice}`,
+        detail: `${record.image?.version} was tested with ${names}, and production’s container wouldn’t have ${pronoun}.`,
+        advice,
       },
     }),
     ...(astray.length && {
@@ -63,7 +64,8 @@ export function asTestedChecks(record: Stage10Memory): Stage10Memory['local'] {
         passed: false,
         toolId: null,
         asks: `services ${services}`,
-        detail: `${services}, which only the test environment runs: give production its own in the production setup (Variables).`,
+        detail: `${services}, which only the test environment runs.`,
+        advice: 'Give production its own in the production setup (Variables).',
       },
     }),
   }

@@ -47,14 +47,14 @@ function ownItems(record: Stage10Memory): PreflightRow[] {
   return (Object.keys(OWN_LABELS) as OwnCheckKey[]).flatMap(key => {
     const check = record.local[key]
     if (!check) return []
-    const { detail, toolId, asks = null } = check
+    const { detail, advice, toolId, asks = null } = check
     const passed = check.passed || (asks !== null && isAgreed(record, asks))
     const testing = key === 'untested_code' ? stageOfKind(record.project.stages, 'testing') : null
     const stageNumber = passed ? null : (testing?.number ?? null)
     const row = { key, label: OWN_LABELS[key], passed, toolId, source: 'plovin' as const, stageNumber }
     // These checks only have a row when something is wrong. So one that passes was confirmed by somebody.
     if (passed) return { ...row, detail: `Confirmed: ${detail}`, asks: null }
-    return { ...row, detail, asks }
+    return { ...row, detail: [detail, advice].filter(Boolean).join(' '), asks }
   })
 }
 

@@ -25,11 +25,13 @@ export async function storedDataCheck(record: Stage10Memory, live: Live | null):
   const places = shownFiles(files)
   const lastVersion = live?.version ? nameOf(record, live.version) : last && calledOf(record, last)
   const detail = tested
-    ? `${tested.version} stores ${places} in its container, and each release would start without that: keep the folder with VOLUME in the Dockerfile.`
-    : `${lastVersion} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
+    ? `${tested.version} stores ${places} in its container, and each release would start without that.`
+    : `${lastVersion} has stored ${places} in its container, and the next one starts without that. The container stays.`
+  const copying = tested ? '' : ', and copy the files there'
   return {
     passed: false,
     detail,
+    advice: `Keep the folder with VOLUME in the Dockerfile${copying}.`,
     toolId: null,
     // What somebody confirms who releases nevertheless. When the container has stored more by then, they are asked again.
     asks: `stored ${container} ${placesOf(files).join(' ')}`,
@@ -41,6 +43,7 @@ export function unknownDataCheck(record: Stage10Memory): LocalCheck | undefined 
   const [last] = succeededDeployments(record)
   if (!record.host || last?.route !== 'docker') return undefined
   const version = calledOf(record, last)
-  const detail = `${record.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again once it can be reached.`
-  return { passed: false, detail, toolId: null, asks: `untold ${last.id}` }
+  const detail = `${record.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that.`
+  const advice = 'Check again once it can be reached.'
+  return { passed: false, detail, advice, toolId: null, asks: `untold ${last.id}` }
 }

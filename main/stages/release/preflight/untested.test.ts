@@ -31,7 +31,7 @@ test('what a colleague has committed after the tests is told, and asked about on
   const found = await check()
   expect(found).toMatchObject({
     passed: false,
-    detail: expect.stringMatching(/^“Ines: Change pay\.ts” came after stage 07 had tested the code: /),
+    detail: expect.stringMatching(/^“Ines: Change pay\.ts” came after stage 07 had tested the code\.$/),
   })
   shop.commit('list.ts', 'longer\n')
   const next = await check()
@@ -40,5 +40,5 @@ test('what a colleague has committed after the tests is told, and asked about on
 
   const stages = record.project.stages.map(stage => ({ ...stage, stale: stage.number === 7 }))
   record.project = { ...record.project, stages }
-  expect((await check())?.detail).toMatch(/^Something was changed after stage 07 had tested the code: /)
+  expect((await check())?.detail).toMatch(/^Something was changed after stage 07 had tested the code\.$/)
 })

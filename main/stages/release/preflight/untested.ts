@@ -21,9 +21,10 @@ export async function untestedCheck(record: Stage10Memory, signal: AbortSignal):
   const { commit } = image
   /** Stands for what people confirm when the version is to go out untested. For another version, they are asked again. */
   const asks = `untested ${commit ?? image.version}`
-  const testedText = `stage ${pad2(stage.number)} had tested the code: run its checks again, or confirm that it goes out untested.`
+  const testedText = `stage ${pad2(stage.number)} had tested the code.`
+  const advice = 'Run its checks again, or confirm that it goes out untested.'
   if (stage.stale) {
-    return { passed: false, detail: `Something was changed after ${testedText}`, toolId: null, asks }
+    return { passed: false, detail: `Something was changed after ${testedText}`, advice, toolId: null, asks }
   }
 
   const checkout = record.checkout ?? (await findCheckout(project.id))
@@ -43,5 +44,5 @@ export async function untestedCheck(record: Stage10Memory, signal: AbortSignal):
   await tellChanged(record)
   const more = others.length ? ` and ${others.length} more` : ''
   const detail = `“${oneLine(newest, LONGEST_SUBJECT)}”${more} came after ${testedText}`
-  return { passed: false, detail, toolId: null, asks }
+  return { passed: false, detail, advice, toolId: null, asks }
 }
