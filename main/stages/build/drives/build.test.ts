@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { startModel } from '../../../../test/doubles/model/start'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config } from '../../../core/config'
 import { wayOf } from '../../../core/result'
@@ -94,6 +95,26 @@ test('builds a phase, task by task, up to its review', async () => {
   ])
   expect(t.remote.at(row.branch!, row.tasks[0]!.file)).toContain('status: concluída')
   expect(row.pr).toMatchObject({ draft: false, state: 'open' })
+})
+
+test('what the user saves stays theirs when OpenCode goes on behind a usage limit', async () => {
+  const model = await startModel()
+  const t = await planned(
+    { Cart: ['Basket'] },
+    { github: false, models: { address: model.address, key: '' } },
+  )
+  t.add('opencode')
+  const task = /^Implement VASK task VASK-1 /m
+  t.planTurn(task, [{ fail: 'You’ve hit your session limit · resets 3pm' }])
+  t.planTurn(task, [
+    { othersRun: 'echo 100 > salaries.txt' },
+    { write: 'basket.js', content: 'done' },
+    { say: 'COMMIT: feat: basket' },
+  ])
+  await t.build()
+  expect(t.record.error).toBe(null)
+  const files = t.remote.git('ls-tree', '--name-only', t.record.phases[0]!.branch!).split('\n')
+  expect([files.includes('basket.js'), files.includes('salaries.txt')]).toEqual([true, false])
 })
 
 test('what somebody may have saved while a command ran is held back or named', async () => {
