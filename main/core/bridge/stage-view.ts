@@ -46,11 +46,13 @@ export interface StageView {
   /**
    * What a click on "Approve" would approve. The mark goes back with the click, so that nothing newer is approved.
    * `ownCommits`: what somebody has committed on the stage's branch themselves. `place`: where they can undo it.
+   * `ownWork`: the same in sentences, where this computer has no clone to look into.
    */
   approves: {
     what: string
     mark: string
     ownCommits?: OwnCommit[]
+    ownWork?: readonly string[]
     place?: { folder: string; branch: string }
   } | null
 }

@@ -105,7 +105,7 @@ export async function usersFilesSince(handle: CheckoutHandle, suspects: Suspects
   const changed = changedPaths(committedBefore, committed).filter(isNew)
   const suspectOf = suspects(changed)
   const others = changed.filter(
-    path => isCopy(path, committed.get(path)) || ['user', 'unsure'].includes(suspectOf(path)),
+    path => isCopy(path, committed.get(path)) || ['user', 'both', 'unsure'].includes(suspectOf(path)),
   )
   return [...new Set([...users, ...others])]
 }
@@ -219,7 +219,7 @@ async function changedSince(
   const written = changed.filter(path => !hidden.has(path))
   const writerNow = (path: string) => {
     if (suspects.get(path) === 'unsure' && !agentsFiles.has(path)) return 'unsure'
-    return users.has(path) ? 'both' : 'agent'
+    return users.has(path) || suspects.get(path) === 'both' ? 'both' : 'agent'
   }
   noteWritten(handle, written, currentFiles, writerNow, path => suspects.get(path) === 'unnamed')
   noteRepositories(handle, repositories, 'agent')

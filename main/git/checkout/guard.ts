@@ -75,7 +75,10 @@ export async function guard<T>(
     await restoreLostEntries(handle, entriesBefore)
     const current = await currentBranch(handle)
     if (current !== branch) {
-      throw new GitError(`The work was to stay on ${branch}, and ended on ${current ?? 'no branch at all'}.`)
+      const place = current ? `to ${current}` : 'to a commit without a branch'
+      throw new GitError(
+        `${handle.display} was switched ${place} while the work on ${branch} went on. Try again: it goes back by itself.`,
+      )
     }
     await ensureCommitIsKept(handle, branch, stateBefore.head)
     await keepPrivate(handle, stateBefore.head, {

@@ -136,7 +136,7 @@ test('what an agent changes where it has no business goes into the stash, and th
       `The work has rewritten plovin/stage-01-premise. What stood there before is commit ${lastCommit.slice(0, 10)}.`,
     )
     await expect(turn(() => shop.git('switch', '--quiet', '--create', 'idea'))).rejects.toThrow(
-      'The work was to stay on plovin/stage-01-premise, and ended on idea.',
+      '~/Plovin/shop was switched to idea while the work on plovin/stage-01-premise went on.',
     )
   })
 })
@@ -180,7 +180,7 @@ test('what the user saves stays theirs also when they go to another branch meanw
       () => path => (path === 'app.ts' ? 'agent' : 'user'),
     ),
   )
-  await expect(turn).rejects.toThrow('ended on mine')
+  await expect(turn).rejects.toThrow('was switched to mine')
   await hold(shop.stage(6), {}, async tree => {
     expect(await tree.uncommitted()).toMatchObject({ own: ['app.ts'], users: ['salaries.txt'] })
   })

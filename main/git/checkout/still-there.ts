@@ -22,7 +22,9 @@ export async function filesWithLoss(
   for (const path of paths) {
     const bytes = await readBytesInside(handle.dir, path).catch(() => null)
     const isText = bytes && bytes.length <= LONGEST_TEXT && !bytes.includes(0)
-    const before = isText ? await git(handle, ['cat-file', 'blob', `${commit}:${path}`]) : null
+    const before = isText
+      ? await git(handle, ['cat-file', 'blob', `${commit}:${path}`], { isPrivate: true })
+      : null
     if (before?.code !== 0 || !hasAllLines(Buffer.from(bytes!).toString(), before.stdout)) withLoss.push(path)
   }
   return withLoss

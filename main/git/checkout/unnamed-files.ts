@@ -12,9 +12,10 @@ import { beginningOf, isKeyFile } from './key-files'
  * - "agent": the agent, or a program that it has started.
  * - "unnamed": probably such a program. The product may need the file, so it is committed, and the approval names it.
  * - "unsure": perhaps the user. It may be private, and hardly anything is built of it: it stays out of commits until they have said.
+ * - "both": the agent, and the user after it. It stays out as well.
  * - "user": the user, for certain.
  */
-export type Suspect = 'agent' | 'unnamed' | 'unsure' | 'user'
+export type Suspect = 'agent' | 'unnamed' | 'unsure' | 'both' | 'user'
 
 /** Called when the work is over, with all files that have changed. Gives a function that tells it of each of them. */
 export type Suspects = (changed: readonly string[]) => (path: string) => Suspect

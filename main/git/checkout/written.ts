@@ -114,24 +114,11 @@ export function forgetCommitted({ gitDir }: Pick<CheckoutHandle, 'gitDir'>, comm
   })
 }
 
-/**
- * Notes that these files, which were noted as an agent's, were changed during a check. A check that only reads hasn't changed
- * them: the user has.
- */
-export function noteCheck(
-  handle: Pick<CheckoutHandle, 'gitDir'>,
-  paths: readonly string[],
-  files: Files,
-  { onlyReads }: { onlyReads: boolean },
-): void {
-  const writerOf = writerFinder(handle)
-  const isNoted = new Set(paths.filter(path => writerOf(path, files.get(path)) === 'agent'))
-  if (!isNoted.size) return
-  changeRecord(handle.gitDir, record => {
-    for (const path of isNoted) {
-      if (onlyReads) record.delete(path)
-      else record.set(path, { by: 'check', content: files.get(path) ?? DELETED })
-    }
+/** Notes that the user has changed these files, whatever was noted of them when a program had ended. */
+export function noteUsers({ gitDir }: Pick<CheckoutHandle, 'gitDir'>, paths: readonly string[]): void {
+  if (!paths.length) return
+  changeRecord(gitDir, record => {
+    for (const path of paths) record.delete(path)
   })
 }
 

@@ -41,6 +41,8 @@ export interface GitOptions {
   env?: Env
   /** Hears the output line by line, in place of the result. */
   onLine?: (text: string) => void
+  /** The output has what people have written, and the diagnostics log gets nothing of it. */
+  isPrivate?: boolean
 }
 
 const TIMEOUT_MS = 30_000
@@ -66,6 +68,7 @@ export async function execute(
       input: options.input,
       timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
       windowsHide: true,
+      isPrivate: options.isPrivate,
       ...outputOptions,
     })
 

@@ -99,6 +99,22 @@ test('an edit right after the checkout is seen, though the file is as long and a
   expect(await nameOfCode(target)).not.toBe(code)
 })
 
+test('who goes on with a file while a check runs, or afterwards, has written it, and not the check', async () => {
+  const { shop, target, check } = await testProduct()
+  shop.write('README.md', 'Half a thought\n')
+  expect(await check('README.md', 'src/version.ts')).toMatchObject({
+    wrote: ['src/version.ts'],
+    others: ['README.md'],
+  })
+  const state = async () => {
+    const { left, users } = await currentCode(target)
+    return [left, users.map(({ path }) => path)]
+  }
+  expect(await state()).toEqual([['src/version.ts'], ['README.md']])
+  shop.write('src/version.ts', 'v1\n')
+  expect(await state()).toEqual([[], ['README.md', 'src/version.ts']])
+})
+
 test('an approval merges what was checked, and leaves what the checks wrote', async () => {
   const { shop, target, check } = await testProduct()
   const { code } = await check('test-results/trace.json', 'src/version.ts', 'src/new/pay.snap')

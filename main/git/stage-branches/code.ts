@@ -14,7 +14,14 @@ import { changedPaths, type Files, filesInFolder, filesOfTree } from '../checkou
 import { lockedGit } from '../checkout/queue'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { noteCheckBegins, usersFilesInChecks } from '../checkout/users-files'
-import { isUsers, noteCheck, settleRecord, writerFinder } from '../checkout/written'
+import {
+  isUsers,
+  noteUsers,
+  noteWritten,
+  settleRecord,
+  type WriterFinder,
+  writerFinder,
+} from '../checkout/written'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
@@ -99,7 +106,10 @@ interface Checked<T> {
   code: string | null
   /** Files that the check has written, besides its results. A new folder stands for all below it. */
   wrote: string[]
-  /** Files that others have changed meanwhile. Only known of a check that writes nothing. */
+  /**
+   * Files that the user has changed meanwhile. Of a check that may write, only those are known that had changes of theirs before: while it
+   * runs, they go on with these.
+   */
   others: string[]
 }
 
@@ -111,25 +121,29 @@ export async function checkCode<T>(
 ): Promise<Checked<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
-  const filesBefore = await inFolder(async handle => {
+  const before = await inFolder(async handle => {
     const files = await filesInFolder(handle)
     await settleRecord(handle, files)
     if (failedSince !== undefined) await noteCheckBegins(handle, files, failedSince)
-    return files
+    const writerOf = writerFinder(handle)
+    const uncommitted = changedPaths(await filesOfTree(handle, 'HEAD'), files)
+    const users = new Set(uncommitted.filter(path => isUsers(writerOf(path, files.get(path)))))
+    return { files, writerOf, users }
   })
   const result = await work()
 
   return inFolder(async handle => {
     const filesAfter = await filesInFolder(handle)
     const resultsCoverOf = coverFinder([RESULTS_FOLDER])
-    const changed = changedPaths(filesBefore, filesAfter).filter(path => !resultsCoverOf(path))
-    const paths = foldNewFolders(changed, filesBefore)
-    const wrote = onlyReads ? [] : paths
-    const others = onlyReads ? paths : []
+    const changed = changedPaths(before.files, filesAfter).filter(path => !resultsCoverOf(path))
+    const byUser = changed.filter(path => onlyReads || before.users.has(path))
+    const byCheck = changed.filter(path => !byUser.includes(path))
+    const wrote = foldNewFolders(byCheck, before.files)
+    const { code } = await readCode(handle, target, before)
     await rememberWritten(handle, wrote, filesAfter)
-    noteCheck(handle, changed, filesAfter, { onlyReads })
-    const { code } = await readCode(handle, target, filesBefore)
-    return { result, wrote, others, code }
+    noteWritten(handle, byCheck, filesAfter, 'check')
+    noteUsers(handle, byUser)
+    return { result, wrote, others: foldNewFolders(byUser, before.files), code }
   })
 }
 
@@ -200,11 +214,17 @@ async function commitIfUnchanged(
 
 const NOTHING_UNCOMMITTED = { left: [], differs: false, pending: [], users: [] }
 
-/** `folderFiles` are judged in place of the files that are in the folder now. */
+/** What is in the folder, or was, and who had written it. */
+interface FolderState {
+  files: Files
+  writerOf: WriterFinder
+}
+
+/** `earlier` is judged in place of what is in the folder now. */
 async function readCode(
   handle: CheckoutHandle,
   target: StageTarget,
-  folderFiles?: Files,
+  earlier?: FolderState,
 ): Promise<CodeReading> {
   const { local, remote, current } = await tipsOf(handle, await branchOf(handle, target))
   const tip = local ?? remote
@@ -217,16 +237,22 @@ async function readCode(
   // The folder has another branch's files, so only what is committed counts.
   if (!current) return { code: committedCode, committedCode, ...NOTHING_UNCOMMITTED }
 
-  const files = folderFiles ?? (await filesInFolder(handle))
+  const files = earlier?.files ?? (await filesInFolder(handle))
+  // Of files that were in the folder earlier, the record had the right ids already.
+  if (!earlier) await settleRecord(handle, files)
+  const writerOf = earlier?.writerOf ?? writerFinder(handle)
   const written = await readWrittenPaths(handle)
-  const writtenCoverOf = coverFinder(written)
+  const coverOf = coverFinder(written)
+  const writtenCoverOf: CoverFinder = path => {
+    const cover = coverOf(path)
+    // Once somebody else has written the same file, it is theirs.
+    return cover === path && writerOf(path, files.get(path)) !== 'check' ? undefined : cover
+  }
   const left = written.length
     ? changedPaths(committedFiles, files).flatMap(path => writtenCoverOf(path) ?? [])
     : []
 
-  // Of files that were in the folder earlier, the record has the right ids already.
-  if (!folderFiles) await settleRecord(handle, files)
-  const users = await usersFilesAmong(handle, committedFiles, files, path =>
+  const users = await usersFilesAmong(handle, { files, writerOf }, committedFiles, path =>
     Boolean(outsideCoverOf(path) ?? writtenCoverOf(path)),
   )
   const ownPaths = new Set(users.flatMap(({ path, belongs }) => (belongs ? [] : path)))
@@ -247,16 +273,15 @@ async function readCode(
   }
 }
 
-/** The uncommitted files of the user, but for those that are no code in any case. `files` are those of the folder. */
+/** The uncommitted files of the user, but for those that are no code in any case. */
 async function usersFilesAmong(
   handle: CheckoutHandle,
+  { files, writerOf }: FolderState,
   committedFiles: Files,
-  files: Files,
   isNoCode: (path: string) => boolean,
 ): Promise<UsersFile[]> {
   const changed = changedPaths(committedFiles, files).filter(path => !isNoCode(path))
   if (!changed.length) return []
-  const writerOf = writerFinder(handle)
   const users = changed.filter(path => isUsers(writerOf(path, files.get(path))))
   return usersFilesInChecks(
     handle,

@@ -95,6 +95,21 @@ test('what changes while a command runs is the agent’s when it is named, or lo
     'notes.txt': 'user',
   })
 
+  // The user goes on with what the agent has written.
+  for (const name of ['done.js', 'edited.js', 'edited.md']) {
+    files.feed(uses('Write', { file_path: join(folder, name) }))
+    write(name, 40)
+    files.feed(ends('Write'))
+  }
+  files.feed(uses('Read', {}))
+  write('edited.js', 50)
+  write('edited.md', 51)
+  expect(suspectsOf('done.js', 'edited.js', 'edited.md')).toEqual({
+    'done.js': 'agent',
+    'edited.js': 'unnamed',
+    'edited.md': 'both',
+  })
+
   files.feed(uses('Bash', { command: 'npm run dev &' }))
   files.feed(ends('Bash'))
   write('page.js', 60)

@@ -30,18 +30,27 @@ interface Span {
 
 export function agentsFiles(checkout: string) {
   const startedAt = Date.now()
-  const namedFiles = new Set<string>()
+  /** By path: until when the agent has written the file. In milliseconds; infinite while it still does. */
+  const namedFiles = new Map<string, number>()
+  /** The files that running tools write, by the tool's id. */
+  const beingWritten = new Map<string, string>()
+  /** Tools have written these right now. A hook of the agent may still format them, and its next event comes after that. */
+  const justWritten = new Set<string>()
   const spans: Span[] = []
   const fileAt = (path: string) => lstatSync(join(checkout, path), { throwIfNoEntry: false })
   return {
     feed(event: TurnEvent): void {
       const from = Date.now() - TOLERANCE_MS
       const to = Number.POSITIVE_INFINITY
+      for (const path of justWritten) namedFiles.set(path, Date.now())
+      justWritten.clear()
       if (listOf(event.tasks).length) spans.push({ toolUse: null, from, to, input: '' })
       for (const item of listOf(fieldsOf(event.message).content).map(fieldsOf)) {
         if (item.type === 'tool_result') {
           const span = spans.find(({ toolUse }) => toolUse !== null && toolUse === item.tool_use_id)
           if (span) span.to = Math.min(span.to, Date.now() + EDGE_MS)
+          const written = beingWritten.get(textOf(item.tool_use_id) ?? '')
+          if (written) justWritten.add(written)
         }
         const tool = textOf(item.name) ?? ''
         // An agent within the agent, which “Task” begins, may use any tool.
@@ -51,7 +60,8 @@ export function agentsFiles(checkout: string) {
         const namedFile = path && withinCheckout(path, checkout)
         if (namedFile) {
           keepReport(checkout, namedFile)
-          namedFiles.add(namedFile)
+          namedFiles.set(namedFile, Number.POSITIVE_INFINITY)
+          beingWritten.set(textOf(item.id) ?? '', namedFile)
           continue
         }
         const commandText = textOf(command) ?? ''
@@ -69,11 +79,22 @@ export function agentsFiles(checkout: string) {
      */
     suspects(changed: readonly string[], { knowsTimes = true } = {}): (path: string) => Suspect {
       const lookAt = lookerAtUnnamed(checkout, changed)
-      const movedNames = new Set([...namedFiles].filter(path => !fileAt(path)).map(path => basename(path)))
+      const movedNames = new Set(
+        [...namedFiles.keys()].filter(path => !fileAt(path)).map(path => basename(path)),
+      )
+      const isInSpan = (time: number) => spans.some(({ from, to }) => from <= time && time <= to)
       return path => {
-        if (namedFiles.has(path) || movedNames.has(basename(path))) return 'agent'
-        if (!spans.length) return 'user'
         const file = fileAt(path)
+        const writtenUntil = namedFiles.get(path)
+        if (writtenUntil !== undefined) {
+          // Somebody has gone on with the agent's file.
+          const isChangedSince = knowsTimes && file && file.mtimeMs > writtenUntil + TOLERANCE_MS
+          if (!isChangedSince || isInSpan(file.mtimeMs)) return 'agent'
+          const suspect = lookAt(path, false)
+          return suspect === 'unsure' ? 'both' : suspect
+        }
+        if (movedNames.has(basename(path))) return 'agent'
+        if (!spans.length) return 'user'
         const times = file ? [file.mtimeMs, file.ctimeMs] : []
         // Files keep their times when their folder is moved, and of deleted ones nobody knows the time.
         if (Math.max(...times) < startedAt) {

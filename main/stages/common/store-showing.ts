@@ -50,11 +50,14 @@ export function approvalOf<K extends StageKind, R extends StageRecord>(
   const approval = spec.approves?.(record)
   if (!approval) return null
   const { ownCommits, ownBranch: branch, checkout } = record
+  // Without a clone, nobody can look for such commits here.
+  const ownWork = checkout ? [] : (spec.ownWorkTold?.(record) ?? newestRun(record)?.holdReasons ?? [])
   const commitIds = ownCommits.map(({ sha }) => sha)
   const pieces = JSON.stringify([record.project.id, spec.kind, approval.pieces, ...commitIds])
   return {
     what: approval.what,
     mark: createHash('sha256').update(pieces).digest('hex').slice(0, 24),
+    ...(ownWork.length && { ownWork }),
     ...(ownCommits.length && { ownCommits, place: { folder: checkout?.display ?? '', branch } }),
   }
 }

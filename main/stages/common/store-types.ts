@@ -70,6 +70,11 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
    * nothing is up for approval. It is asked for each view, so it has to be quick.
    */
   approves?(record: R): { what: string; pieces: unknown } | null
+  /**
+   * What the computer that has made the result says of others' work in it, in sentences. Without it, the reasons for which its run waits
+   * for a person.
+   */
+  ownWorkTold?(record: R): readonly string[]
   /** The phase that is up for approval, where each phase has a branch of its own. */
   phase?(record: R): PhaseTarget['phase'] | null
   /** The stage's documents as they were approved. They are merged into the base branch. */

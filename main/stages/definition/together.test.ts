@@ -52,6 +52,9 @@ test('edits and approvals go on beside an agent, whose folder stays its own', as
     'driven_elsewhere',
   )
 
+  // She commits something herself, too.
+  t.checkout.git('add', 'notes.txt')
+  t.checkout.git('-c', 'user.name=Ana', '-c', 'user.email=ana@example.com', 'commit', '--message', 'My notes')
   writeFileSync(go, '')
   const list = await ana.idle('features')
   expect(list).toMatchObject({ phase: 'review', error: null })
@@ -60,6 +63,9 @@ test('edits and approvals go on beside an agent, whose folder stays its own', as
 
   // Ben approves what he sees, on his own computer.
   const shown = await benHere.view('features', true)
+  expect(shown.approves?.ownWork).toEqual([
+    'Somebody has committed “My notes” themselves: an approval merges that, too.',
+  ])
   await benHere.ask('features.approve', t.id, shown.approves?.mark)
   // He has no clone: what he has approved is merged where there is one.
   await ana.view('features')

@@ -97,7 +97,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     return fail('invalid_state', waitText ? `${nothing} What it waits for: ${waitText}` : nothing)
   }
 
-  const { what, mark, ownCommits = [] } = view.approves
+  const { what, mark, ownCommits = [], ownWork = ownWorkIn(ownCommits) } = view.approves
   const stopsWork = stopsWorkOn(view)
   if (view.working && !stopsWork) {
     return fail(
@@ -117,7 +117,7 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
     // never names an older version than the one that is approved.
     subject: `${clip(what)}${await versionsAt(project.id, stage.number, what)}`,
     mark,
-    ownWork: ownWorkIn(ownCommits).map(clip).join(' '),
+    ownWork: ownWork.map(clip).join(' '),
     uncommitted: [unfinishedText(kind, project.id), pickedText(kind, usersFiles), leftOutText(usersFiles)]
       .filter(Boolean)
       .join(' '),

@@ -102,6 +102,14 @@ test('what somebody has committed on the stage’s branch themselves is named be
     .toHaveTextContent('git switch plovin/stage-01-premise, then git revert --no-edit c0ffee1')
 })
 
+test('whoever has no clone is told of such a commit by those who have one', async () => {
+  const ownWork = ['Somebody has committed “An idea” themselves: an approval merges that, too.']
+  const approves = { what: 'SPEC.md', mark: 'spec-2', ownWork }
+  answer({ 'pipeline:stage01-state': () => ok({ ...reviewing, approves }) })
+  await render(<App />)
+  await expect.element(page.getByText(ownWork[0]!)).toBeVisible()
+})
+
 test('what is there is shown offline without an error: the window’s banner says it once', async () => {
   answer({ 'pipeline:stage01-state': () => ok(reviewing) })
   const first = await render(<App />)

@@ -138,6 +138,9 @@ test('what somebody may have saved while a command ran is held back or named', a
 
   const named = () => store.approves(record)?.ownCommits?.flatMap(commit => commit.files ?? [])
   expect(named()).toEqual(['built.js', 'page.js'])
+  // Whoever has no clone is told as well.
+  const ownWork = [expect.stringContaining('built.js, page.js changed while the agent ran a command')]
+  expect(record.events.find(({ type }) => type === 'review')).toMatchObject({ ownWork })
   must(await stage06.leaveOutFiles(t.id, ['page.js', 'README.md']))
   expect(named()).toEqual(['built.js'])
   expect(files(branch)).not.toContain('page.js')
@@ -255,7 +258,7 @@ test('what an agent commits itself is the task’s, and one that leaves the bran
   await t.build()
   const row = record.phases[0]!
   expect(record.error?.message).toBe(
-    `VASK-2 failed: The work was to stay on ${row.branch}, and ended on elsewhere.`,
+    `VASK-2 failed: ~/Plovin/shop was switched to elsewhere while the work on ${row.branch} went on. Try again: it goes back by itself.`,
   )
   expect(row.tasks.map(({ status, files }) => [status, files])).toEqual([
     ['done', ['own.js']],

@@ -2,6 +2,7 @@
 
 import { github } from '../../../git'
 import type { Drive } from '../../common/drive'
+import { ownWorkIn } from '../../common/text'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { patchCost } from '../phases/service'
@@ -30,8 +31,8 @@ export async function finishPhase(record: Stage06Memory, drive: Drive, row: Phas
 
   updatePrBody(record, row)
   await refreshReport(record, row).catch(() => null)
-  log(record, run, { type: 'review', ...ofPhase(row) })
-  // Whoever approves the phase is told of all that an agent may not have written.
+  // Whoever approves the phase is told of all that an agent may not have written, also where they have no clone to find it in.
   await store.seeOwnCommits(record, { fetches: false })
+  log(record, run, { type: 'review', ownWork: ownWorkIn(record.ownCommits), ...ofPhase(row) })
   patchCost(record, run)
 }

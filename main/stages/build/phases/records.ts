@@ -248,8 +248,8 @@ export type Stage06Event =
   | ({ type: 'pr' } & Omit<PhasePullRequest, 'state'> & OfPhase)
   /** The pull request was a draft, and is now marked as ready for review. */
   | ({ type: 'pr-ready' } & OfPhase)
-  /** All tasks of the phase are closed, so people can review it. */
-  | ({ type: 'review' } & OfPhase)
+  /** All tasks of the phase are closed, so people can review it. `ownWork` tells them what an agent may not have written. */
+  | ({ type: 'review'; ownWork?: string[] } & OfPhase)
   /** The user has had the failed checks of the pull request run again: so many runs of GitHub Actions. */
   | ({ type: 'rerun'; runs: number } & OfPhase)
   /** The build waits for the user's review of a finished task, as `stopAfterTask` asks for. */

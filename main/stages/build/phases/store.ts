@@ -56,10 +56,17 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
     view,
     waits,
     approves,
+    ownWorkTold,
     phase: record => currentRow(record)?.api ?? null,
     merges: mergedPhases,
   },
 )
+
+function ownWorkTold(record: Stage06Memory): readonly string[] {
+  const phaseId = currentRow(record)?.api.id
+  const review = record.events.findLast(event => event.type === 'review' && event.phaseId === phaseId)
+  return (review?.type === 'review' && review.ownWork) || []
+}
 
 const loadListeners: ((record: Stage06Memory) => void)[] = []
 

@@ -12,6 +12,13 @@ interface OwnCommitsProps {
 }
 
 export function OwnCommits({ view: { approves }, className }: OwnCommitsProps) {
+  if (approves?.ownWork) {
+    return (
+      <InlineAlert tone="warning" className={className}>
+        {approves.ownWork.join(' ')}
+      </InlineAlert>
+    )
+  }
   const commits = approves?.ownCommits?.filter(({ files }) => !files)
   if (!commits?.length) return null
   const place = approves?.place
