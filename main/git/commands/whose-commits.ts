@@ -3,8 +3,10 @@
 
 import type { OwnCommit } from '../../../common/own-work'
 import { AMENDED_KEY, amendedHere } from './amended'
+import { differing } from './differing'
 import { type CheckoutHandle, must } from './git'
 import { PRODUCT } from './identity'
+import { tryMerge } from './try-merge'
 
 /** Names a file in the message of a commit: it has changed while a command of an agent ran, and the agent doesn't name it. */
 export const UNNAMED_KEY = 'Plovin-Unnamed'
@@ -26,7 +28,7 @@ export async function filesOfAgentsCommits(handle: CheckoutHandle, since: string
 
 /**
  * The commits that people have made themselves, the newest first, but with merges before all others. One of the application's that somebody has amended
- * counts as theirs: its author's time is then older than its commit. A merge counts only when somebody has amended it.
+ * counts as theirs: its author's time is then older than its commit. A merge counts only when somebody has changed something in it.
  */
 export async function ownCommits(
   handle: CheckoutHandle,
@@ -35,9 +37,10 @@ export async function ownCommits(
 ): Promise<OwnCommit[]> {
   const all = await readCommits(handle, range)
   const commits = all.filter(({ isMerge }) => !isMerge)
-  const merges = await amendedMerges(
+  const merges = await mergesWithMore(
     handle,
     all.filter(({ isMerge }) => isMerge),
+    originalsIn,
   )
   const ownOrDrafts = commits.filter(commit => !commit.isOurs || isDraft(commit))
   const rewritten = ownOrDrafts.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
@@ -51,17 +54,47 @@ export async function ownCommits(
   return [...merges, ...withoutCopies, ...unnamed.map(({ sha, subject, files }) => ({ sha, subject, files }))]
 }
 
-/** Merges that somebody has amended. An approval leaves its merge checked out, so `git commit --amend` changes that. */
-async function amendedMerges(handle: CheckoutHandle, merges: readonly Commit[]): Promise<OwnCommit[]> {
-  const rewritten = merges.filter(({ isAsMade, isAgents }) => !isAsMade && !isAgents)
-  if (!rewritten.length) return []
+/**
+ * Merges with more than they bring together. An approval leaves its merge checked out, so `git commit --amend` changes that; and
+ * whoever concludes one with `git commit -a` has all in it that they hadn't committed.
+ */
+async function mergesWithMore(
+  handle: CheckoutHandle,
+  merges: readonly Commit[],
+  originalsIn: OwnOptions['originalsIn'],
+): Promise<OwnCommit[]> {
+  const peoples = merges.filter(({ isOurs }) => !isOurs)
+  if (!peoples.length) return []
 
-  // A rebase rewrites merges as well. Only an amended one has content that none of its parents has, which `--cc` shows.
-  const input = rewritten.map(({ sha }) => `${sha}\n`).join('')
+  // A rebase rewrites merges as well. Only a changed one has content that none of its parents has, which `--cc` shows.
+  const input = peoples.map(({ sha }) => `${sha}\n`).join('')
   const changes = await must(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
-  return rewritten
-    .filter(({ sha }) => changes.includes(`${sha}\ndiff --cc `))
-    .map(({ sha, subject, isMerge }) => ({ sha, subject, isMerge }))
+  const found: OwnCommit[] = []
+  for (const merge of peoples) {
+    const { sha, subject, isMerge, isAsMade } = merge
+    if (!changes.includes(`${sha}\ndiff --cc `)) continue
+    const hasMore = !isAsMade || (await changesMoreThanConflicts(handle, merge, originalsIn))
+    if (hasMore) found.push({ sha, subject, isMerge })
+  }
+  return found
+}
+
+/**
+ * Whether the merge has changed files that had no conflict, and that aren't the same in `originalsIn`. False where this git
+ * can't tell.
+ */
+async function changesMoreThanConflicts(
+  handle: CheckoutHandle,
+  { sha, parents: [ours = '', theirs = ''] }: Commit,
+  originalsIn: OwnOptions['originalsIn'],
+): Promise<boolean> {
+  const merged = await tryMerge(handle, ours, theirs)
+  if (!merged) return false
+  const changed = await differing(handle, merged.tree, sha)
+  const more = changed.filter(path => !merged.conflicts.includes(path))
+  if (!more.length || !originalsIn) return more.length > 0
+  const news = await differing(handle, originalsIn, sha)
+  return more.some(path => news.includes(path))
 }
 
 interface OwnOptions {
@@ -80,6 +113,7 @@ interface OwnOptions {
 }
 
 export interface Commit extends OwnCommit {
+  parents: string[]
   isMerge: boolean
   /** An agent has made it, or copied it for one. */
   isAgents: boolean
@@ -129,6 +163,7 @@ async function readCommits(handle: CheckoutHandle, range: readonly string[]): Pr
       return {
         sha,
         subject,
+        parents: parents.split(' '),
         isMerge: parents.includes(' '),
         isAgents,
         isAsMade,

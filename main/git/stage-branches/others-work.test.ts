@@ -571,6 +571,30 @@ test('what somebody has added to the merge of an approval waits for the next one
   expect([noteOf('p1', 2).error, shop.remote.at('main', 'wip.txt')]).toEqual([null, 'not for anybody yet'])
 })
 
+test.each([
+  ['with what they hadn’t committed', true],
+  ['with its conflicts resolved', false],
+])('a merge that somebody has committed %s is named with the approval: %s', async (_, isNamed) => {
+  const shop = gitProject()
+  await workOn(shop, 'ours\n')
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', PREMISE_BRANCH)
+  colleague.commit(SPEC, 'theirs\n')
+  colleague.git('push', '--quiet')
+  shop.write(SPEC, 'ours again\n')
+  await commitStage(shop.stage(1), wording)
+
+  if (isNamed) shop.write('README.md', 'A private shop\n')
+  shop.git('fetch', '--quiet')
+  expect(() => shop.git('merge', `origin/${PREMISE_BRANCH}`)).toThrow()
+  shop.write(SPEC, 'both\n')
+  shop.git('commit', '--quiet', '--all', '--no-edit')
+
+  const theirs = { subject: `Change ${SPEC}` }
+  const merge = { subject: `Merge remote-tracking branch 'origin/${PREMISE_BRANCH}' into ${PREMISE_BRANCH}` }
+  expect(await ownWork(shop.stage(1))).toMatchObject(isNamed ? [merge, theirs] : [theirs])
+})
+
 test('what was approved is merged as it was, though somebody has amended it since', async () => {
   const shop = gitProject()
   const away = `${shop.remote.path}-away`
