@@ -13,6 +13,11 @@ export interface Deployment {
   /** The version as people see it. Null on a deployment that the service made by itself, until the application names it. */
   imageTag: string | null
   commit: string | null
+  /**
+   * The names of the features that this version has from the newest iteration. People may have chosen others since. Missing: nobody has
+   * noted them.
+   */
+  features?: string[]
   source: PhasePreview | null
   steps: DeployStep[]
   result: 'in_progress' | 'succeeded' | 'failed' | 'rolled_back'

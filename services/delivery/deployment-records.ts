@@ -3,6 +3,7 @@
 import type { Selectable } from 'kysely'
 import { deployRouteOf as routeOfTools } from '../../common/deployments'
 import type { DeployEnvironment, Deployment, DeployRoute, EnvironmentRecord } from '../../main/deploy/records'
+import type { ListedFeature } from '../../main/session/records'
 import { type House, newId } from '../house'
 import type { Db, Tx } from '../storage/records'
 import { isWaiting, newSteps } from './deployment-steps'
@@ -105,12 +106,20 @@ export async function environmentOf(
 
 export type DeploymentRow = Selectable<DeliveryTables['deployments']>
 
+/** The names in the list of the newest iteration: the lists are in the order of the iterations. */
+function newestFeatures({ live_features }: DeploymentRow): Pick<Deployment, 'features'> {
+  const lists: Record<string, ListedFeature[]> = JSON.parse(live_features ?? '{}')
+  const newest = Object.values(lists).at(-1)
+  return newest?.length ? { features: newest.map(({ name }) => name) } : {}
+}
+
 export const deploymentRecord = (row: DeploymentRow): Deployment => ({
   id: row.id,
   environment: row.environment,
   route: row.route,
   imageTag: row.image_tag,
   commit: row.commit_sha,
+  ...newestFeatures(row),
   source: row.source === null ? null : JSON.parse(row.source),
   steps: JSON.parse(row.steps),
   result: row.result,

@@ -379,6 +379,8 @@ test('a release of an older version, to which the test environment has gone back
   await t.build()
   await home.builder('POST', `${t.path}/deployments`, { ...test, imageTag: 'v2' })
   await releasesOf(home, t).deploy('v1')
+  const { data: deployments } = await home.builder('GET', `${t.path}/deployments`)
+  expect(deployments).toMatchObject([{ features: ['Pay'] }, { features: ['Pay', 'Chat'] }, {}])
   await t.release()
   t.code.live = builtAtFirst
   await t.mustBeTold()

@@ -80,6 +80,8 @@ export interface ReleaseImage extends Tested {
   commit: string | null
   /** The deployment to the test environment in which it has passed. */
   deploymentId: string
+  /** As in the record of that deployment */
+  features?: string[]
 }
 
 /** What a release was started with. A later release compares it with its own, so fingerprints are enough, and no value is kept. */

@@ -94,7 +94,8 @@ async function draft(
   signal.throwIfAborted()
 
   const runId = newestRun(record)?.id
-  const prompt = notesPrompt({ name: record.project.name, previous, document, commits })
+  const features = record.image?.features ?? null
+  const prompt = notesPrompt({ name: record.project.name, previous, document, features, commits })
   const turn = await inWorkTree(checkout, commit, cwd =>
     askOnce(record, prompt, () =>
       runAgentTurn({

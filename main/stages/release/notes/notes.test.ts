@@ -100,8 +100,10 @@ test('the next version gets notes of its own', async () => {
   await t.clone()
   must(await saveNotes(t.id, { version: 'v1.0.0', body: 'Of the first' }))
   const version = { name: 'acme/shop:v2', version: 'v2', commit: null, deploymentId: 'dep_t' }
+  // The document plans “Ticket sales” by now, which nobody has built.
+  const features = ['Refunds']
   const later = release('v1', { createdAt: new Date(Date.now() + 1000).toISOString() })
-  t.record.image = version
+  t.record.image = { ...version, features }
   t.record.notesTried = false
   await maybeDraft(t.record)
   expect(t.record.sideWork.size).toBe(0)
@@ -112,6 +114,7 @@ test('the next version gets notes of its own', async () => {
   await maybeDraft(t.record)
   expect(await t.drafted()).toMatchObject({ notesError: null, releaseNotes: { body: '- Of the second' } })
   expect(t.turns()[0]?.prompt).toContain('<previous>v1.0.0</previous>')
+  expect(t.turns()[0]?.prompt).toContain('<built>\n- Refunds\n</built>')
 })
 
 test('a version that went out before its notes were there gets their number', async () => {

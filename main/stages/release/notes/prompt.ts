@@ -3,6 +3,7 @@
 import { LONGEST } from '../../../../common/limits'
 import { type Fields, jsonAnswer } from '../../common/json-answer'
 import { fence, visibleText } from '../../common/text'
+import { parseProductFeatures } from '../../definition'
 
 /** The role that the agent is told to have. */
 const ROLE = 'as the release-notes writer of stage 10 (Deploy to production)'
@@ -28,11 +29,13 @@ interface NotesPrompt {
   previous: string
   /** The document that lists the product's features. Its text is null when there is none. */
   document: { name: string; text: string | null }
+  /** The names of the features that the version has. The document may have others by now. Null: nobody has noted them. */
+  features: readonly string[] | null
   /** The commits since the live release, one on each line. */
   commits: string
 }
 
-export const notesPrompt = ({ name, previous, document, commits }: NotesPrompt): string =>
+export const notesPrompt = ({ name, previous, document, features, commits }: NotesPrompt): string =>
   [
     `Draft the release notes of “${name}” for its production release.`,
     `<previous>${previous.replaceAll('<', '')}</previous>`,
@@ -41,8 +44,19 @@ export const notesPrompt = ({ name, previous, document, commits }: NotesPrompt):
       document.text?.trim().slice(0, LONGEST_TEXT) || `(no ${document.name})`,
       ` source="${document.name.replaceAll('"', '')}"`,
     ),
+    ...builtOnly(document, features),
     fence('commits', commits.trim().slice(0, LONGEST_TEXT) || '(none)', ' since="the live release"'),
   ].join('\n\n')
+
+/** Says what the version has, where the document names more: people may have chosen the next features already. */
+function builtOnly({ text }: NotesPrompt['document'], features: NotesPrompt['features']): string[] {
+  const areAllBuilt = parseProductFeatures(text ?? '').every(({ name }) => features?.includes(name))
+  if (!features || areAllBuilt) return []
+  return [
+    'Of what <product> plans, this version has only these features. Don’t write of the others: they come later.',
+    fence('built', features.map(name => `- ${name}`).join('\n')),
+  ]
+}
 
 /** The notes in the agent's answer. Null: there are none. */
 export function parseNotes(text: string): { version: string | null; body: string } | null {

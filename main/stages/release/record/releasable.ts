@@ -33,7 +33,7 @@ export async function readImage(
  */
 function imageOf(
   { project, testSetup }: ImageSources,
-  { id, route, imageTag, commit }: Deployment,
+  { id, route, imageTag, commit, features }: Deployment,
   { plan, indexEntry, given }: Deployed,
 ): ReleaseImage | null {
   const sha = wholeCommit(indexEntry.sha) ?? commit
@@ -55,6 +55,7 @@ function imageOf(
     version,
     commit: sha,
     deploymentId: id,
+    ...(features && { features }),
     ...(services?.length && { services }),
     ...(given && { given }),
   }

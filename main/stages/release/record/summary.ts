@@ -27,7 +27,8 @@ export async function readSummary(record: Stage10Memory): Promise<Stage10View['s
     latestValidation(record.project.id).catch(() => null),
   ])
   return {
-    features: parseProductFeatures(product?.text ?? '').length,
+    // The document may name features already that come with a later version.
+    features: (record.image?.features ?? parseProductFeatures(product?.text ?? '')).length,
     // Tasks from later stages have a phase of their own, which nobody planned.
     phases: phases.ok ? phases.data.filter(({ kind }) => kind !== 'fixes').length : 0,
     migrations,
