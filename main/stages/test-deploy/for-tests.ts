@@ -100,7 +100,7 @@ export function memory({
   const repository = { repository: 'shop', repositoryUrl: 'https://github.com/acme/shop', branch: 'main' }
   return {
     ...blank(),
-    project: { id: 'p', name: 'Shop', facts: repository },
+    project: { id: 'p', name: 'Shop', facts: repository, stages: [{ number: 8 }, { number: 9 }] },
     working: null,
     sideWork: new Map(),
     runs: [testRun()],

@@ -183,11 +183,13 @@ function passedOutcome(record: Stage08Memory, deployment: Deployment): Outcome {
   const passedAt = deployment.finishedAt ? ` ${atText(deployment.finishedAt)}` : ''
   const canApprove =
     record.stage.gateMode === 'approval' && !isStageDone(record.stage) && !gateReasons(record).length
+  const isLastStage = record.project.stages.every(({ number }) => number <= record.stage.number)
+  const approving = isLastStage ? 'complete the pipeline' : 'unlock the next stage'
   return {
     tone: 'success',
     title: phase ? `Phase ${phase.number} · ${phase.name} is live (${version})` : `${version} is live`,
     body: `Passed its smoke test${passedAt}.${workflowNote(record, version)}`,
-    onward: canApprove ? 'Approve it to unlock the next stage.' : null,
+    onward: canApprove ? `Approve it to ${approving}.` : null,
   }
 }
 

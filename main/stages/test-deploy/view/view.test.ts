@@ -188,6 +188,11 @@ test.each<[string, Parameters<typeof memory>[0], string | null]>([
     'success: v1 is live / Passed its smoke test on Jan 1. Approve it to unlock the next stage.',
   ],
   [
+    'a version in the last stage',
+    { deployments: [old], project: { ...memory().project, stages: [memory().stage] } },
+    'success: v1 is live / Passed its smoke test on Jan 1. Approve it to complete the pipeline.',
+  ],
+  [
     'a version that is gone',
     { live: { version: null }, deployments: [old] },
     `danger: Nothing answers at ${HOSTNAME} / v1 has passed, but it doesn’t run any more. Deploy again, or roll back.`,

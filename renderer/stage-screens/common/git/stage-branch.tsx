@@ -4,7 +4,7 @@ import { type ReactNode, useState } from 'react'
 import { RepositoryAddress } from '../../../projects/repository-address'
 import { ask, useApi } from '../../../ui/data'
 import { relativeTime } from '../../../ui/format'
-import { Button, Icon, withCommands } from '../../../ui/kit'
+import { Button, Icon, InlineAlert } from '../../../ui/kit'
 import { branchStatus } from './branch-status'
 import styles from './stage-branch.module.css'
 
@@ -24,51 +24,71 @@ export function StageBranch({ projectId, stageNumber, onlyEnd = false }: StageBr
   if (!hasEnded && (onlyEnd || !hasBegun)) return null
 
   const { icon, tone, text, title, to, warning, spin, canRetry } = branchStatus(state, retrying)
+  /** What has failed, with what the user can do: too much for the line. */
+  const trouble = error !== null && [text, warning].includes(error) ? error : null
+  const buttons = canRetry && (
+    <>
+      <Button variant="link" onClick={retry}>
+        Retry
+      </Button>
+      {state.atAddress && (
+        <RepositoryAddress variant="link" projectId={projectId} thenRetry onMoved={retry} />
+      )}
+    </>
+  )
   return (
-    <div className={styles.line}>
-      {!onlyEnd && (
-        <span className={styles.part}>
-          <Icon icon={GitBranch} size={13} className={styles.icon} />
-          <Address
-            to={branchUrl}
-            title={branchUrl ? `${merged ? base : branch} on the remote` : `In ${checkout}`}
-          >
-            {branch}
-          </Address>
-        </span>
+    <>
+      {!(onlyEnd && text === trouble) && (
+        <div className={styles.line}>
+          {!onlyEnd && (
+            <span className={styles.part}>
+              <Icon icon={GitBranch} size={13} className={styles.icon} />
+              <Address
+                to={branchUrl}
+                title={branchUrl ? `${merged ? base : branch} on the remote` : `In ${checkout}`}
+              >
+                {branch}
+              </Address>
+            </span>
+          )}
+          {!onlyEnd && head && (
+            <span className={styles.part}>
+              <Address to={commitUrl} title={head.subject}>
+                {head.sha.slice(0, 7)}
+              </Address>
+              <span className={styles.when}>{relativeTime(head.at)}</span>
+            </span>
+          )}
+          {text !== trouble && (
+            <span data-tone={tone} title={title} className={styles.status}>
+              <Icon icon={icon} size={13} className={spin ? styles.spin : styles.statusIcon} />
+              {to ? (
+                <Address to={to} title={title ?? text}>
+                  {text}
+                </Address>
+              ) : (
+                <span className={styles.text}>{text}</span>
+              )}
+              {warning && warning !== trouble && (
+                <span data-tone="warning" className={styles.warning}>
+                  · {warning}
+                </span>
+              )}
+              {!trouble && buttons}
+            </span>
+          )}
+        </div>
       )}
-      {!onlyEnd && head && (
-        <span className={styles.part}>
-          <Address to={commitUrl} title={head.subject}>
-            {head.sha.slice(0, 7)}
-          </Address>
-          <span className={styles.when}>{relativeTime(head.at)}</span>
-        </span>
+      {trouble && (
+        <InlineAlert
+          tone={text === trouble ? 'danger' : 'warning'}
+          actions={buttons}
+          className={styles.trouble}
+        >
+          {trouble}
+        </InlineAlert>
       )}
-      <span data-tone={tone} title={title} className={styles.status}>
-        <Icon icon={icon} size={13} className={spin ? styles.spin : styles.statusIcon} />
-        {to ? (
-          <Address to={to} title={title ?? text}>
-            {text}
-          </Address>
-        ) : (
-          <span className={styles.text}>{withCommands(text)}</span>
-        )}
-        {warning && (
-          <span data-tone="warning" className={styles.warning}>
-            · {withCommands(warning)}
-          </span>
-        )}
-        {canRetry && (
-          <Button variant="link" onClick={retry}>
-            Retry
-          </Button>
-        )}
-        {canRetry && state.atAddress && (
-          <RepositoryAddress variant="link" projectId={projectId} thenRetry onMoved={retry} />
-        )}
-      </span>
-    </div>
+    </>
   )
 }
 
