@@ -17,6 +17,7 @@ import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
 import { filesBeside, mergeAsResolved } from './as-resolved'
 import { fastForward } from './base-branch'
+import { joinUntried } from './join-untried'
 import { type MergeResult, mergeHere, mergeOnto } from './merge-here'
 import { onBranch } from './on-branch'
 import { goTo } from './switch-to'
@@ -58,13 +59,13 @@ export async function levelBase(handle: CheckoutHandle, base: string): Promise<v
   if (!difference.ahead) return setWaiting(handle, base, null)
   if (!difference.behind) return
 
+  const sides = { onto: waiting, other: remote }
+  const joined = await joinUntried(handle, { ...sides, approved: 'onto', base, message: joining(base) })
+  if (joined) return setWaiting(handle, base, joined)
   const merged = await mergeOnto(handle, waiting, remote, `origin/${base}`, [joining(base)])
   if (merged.merge) return setWaiting(handle, base, merged.merge)
   const { conflicts: files } = merged
-  const resolved =
-    files.length || beganApart(merged)
-      ? await asResolvedByUser(handle, base, { onto: waiting, other: remote })
-      : null
+  const resolved = files.length || beganApart(merged) ? await asResolvedByUser(handle, base, sides) : null
   if (resolved) return setWaiting(handle, base, resolved)
   // The user needs both sides on their own branch to resolve it.
   const isHere = await isAncestor(handle, waiting, localRef(base))
@@ -145,8 +146,11 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
   if (!difference.ahead) return fastForward(handle, base, approved)
 
   // The user has commits of their own there.
+  const subject = approved === remote ? joining(base) : `Merge what was approved into ${base}`
+  const sides = { onto: (await sha(handle, localRef(base))) ?? '', other: approved }
+  const joined = await joinUntried(handle, { ...sides, approved: 'other', base, message: subject })
+  if (joined) return fastForward(handle, base, joined)
   await onBranch(handle, base, async place => {
-    const subject = approved === remote ? joining(base) : `Merge what was approved into ${base}`
     const merged = await mergeHere(place, approved, `origin/${base}`, [subject])
     if (merged.code === 0) return
     const isConflict = merged.conflicts.length > 0

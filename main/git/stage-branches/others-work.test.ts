@@ -1337,6 +1337,38 @@ test('a stage’s next round arrives where the remote takes no push by force', a
   expect(shop.remote.git('merge-base', draft, PREMISE_BRANCH)).toBe(draft)
 })
 
+test('what is approved without a network arrives though somebody has tried it out on main meanwhile and taken it off', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const colleague = shop.colleague()
+  const away = `${shop.remote.path}-away`
+  renameSync(shop.remote.path, away)
+  await approveAll(shop, 1)
+  renameSync(away, shop.remote.path)
+  colleague.git('merge', '--quiet', '--ff', `origin/${PREMISE_BRANCH}`)
+  colleague.git('revert', '--no-edit', 'HEAD')
+  colleague.git('push', '--quiet')
+
+  await publishApproved(shop.project)
+  expect([shop.remote.at('main', SPEC), shop.at('main', SPEC)]).toEqual(['a spec', 'a spec'])
+})
+
+test('what a colleague has approved is on the user’s main though they had tried it out there and taken it off', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.git('merge', '--quiet', '--no-ff', '--no-edit', PREMISE_BRANCH)
+  shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+  shop.commit('own.txt', '')
+  const colleague = shop.colleague()
+  mergePremise(colleague, `origin/${PREMISE_BRANCH}`)
+  colleague.git('push', '--quiet')
+
+  shop.approve(1)
+  await enterStage(shop.stage(2))
+  expect(shop.read(SPEC)).toBe('a spec\n')
+})
+
 test('a new project doesn’t go on with the draft of an older one on the same repository', async () => {
   const shop = gitProject()
   await workOn(shop, 'the old project’s draft\n')

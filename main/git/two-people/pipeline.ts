@@ -27,11 +27,15 @@ export interface Unit {
   /** Where its files are. */
   folder: string
   phase: Phase | null
+  /** The stage was sent back, and nobody has worked on it since. */
+  isSentBack: boolean
 }
 
 export class Pipeline {
   readonly project: GitProject
   private phases: Phase[] = []
+  /** The number of the stage that was sent back, until somebody works on it again. */
+  private sentBack: number | null = null
 
   constructor(id: string) {
     this.project = { id, facts: { branch: 'main' }, stages: [] }
@@ -66,7 +70,13 @@ export class Pipeline {
       branch: `plovin/stage-0${stage.number}-${slug.toLowerCase()}`,
       folder,
       phase,
+      isSentBack: stage.number === this.sentBack,
     }
+  }
+
+  /** Somebody has worked on what is worked on now. */
+  goOn(): void {
+    this.sentBack = null
   }
 
   approve({ stage: number }: Unit, approvedAt: string, commits: string[] | null): void {
@@ -83,6 +93,7 @@ export class Pipeline {
     if (!stage || stage.kind === 'implementation') return null
     stage.status = 'running'
     stage.gate = { approvedAt: null, commits: null }
+    this.sentBack = stage.number
     return stage.name
   }
 

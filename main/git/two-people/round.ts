@@ -67,6 +67,7 @@ export class Round {
     const story = `${person.name}’s agent writes ${nameOf(change)} on ${unit.branch}`
     const { value } = await this.order(person, story, 'work', unit, change)
     if (!value) return
+    this.pipeline.goOn()
     if (unit.phase) unit.phase.hasBegun = true
     person.committed.add(change.line)
   }
@@ -75,7 +76,7 @@ export class Round {
     const unit = this.pipeline.unit()
     const { local, remote } = await this.tipsOf(person, unit)
     // There is nothing to approve yet.
-    if (!local && !remote) return this.work(person)
+    if (unit.isSentBack || (!local && !remote)) return this.work(person)
     if (unit.phase) return this.approvePhase(person, unit, unit.phase)
 
     const named = await this.order(person, `${person.name} approves ${unit.branch}`, 'name', unit)
