@@ -2,6 +2,7 @@
 // commands for those who write to a checkout themselves.
 
 export { beginReports, keepReport } from './checkout/agents-reports'
+export { clockAhead } from './checkout/disk-clock'
 export { contentOf, fileVersion, lastAuthor } from './checkout/file-version'
 export { hold, type Tree } from './checkout/hold'
 export { isKeyFile } from './checkout/key-files'

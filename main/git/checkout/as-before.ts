@@ -3,7 +3,7 @@
 // meanwhile.
 
 import { lstatSync } from 'node:fs'
-import { mkdir, readFile, rm, stat, utimes } from 'node:fs/promises'
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { flushFiles } from '../../../common/node/flush.mjs'
 import { replaceFile } from '../../../common/node/replace-file'
@@ -70,7 +70,8 @@ export async function saveFolderState(
   forgetReports(handle.gitDir)
   replaceFile(signFile(handle), '')
   replaceFile(markFile(handle), entry)
-  const giveSign = () => void utimes(signFile(handle), new Date(), new Date()).catch(() => {})
+  // Written anew, and not only given a time: the disk's clock may differ from this computer's, and other files have its times.
+  const giveSign = () => void writeFile(signFile(handle), '.', { flag: 'r+' }).catch(() => {})
   guardedRepositories.set(handle.gitDir, setInterval(giveSign, SIGN_OF_LIFE_MS).unref())
   return true
 }

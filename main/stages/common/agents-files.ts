@@ -1,10 +1,10 @@
 // Knows which files an agent has written. What else changes in the folder during its turn is the user's.
 
 import { lstatSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, join, resolve, sep } from 'node:path'
 import { fieldsOf, listOf, textOf } from '../../../common/json'
 import { type TurnEvent, withinCheckout } from '../../agents'
-import { isNamedIn, keepReport, lookerAtUnnamed, type Suspect } from '../../git'
+import { clockAhead, isNamedIn, keepReport, lookerAtUnnamed, type Suspect } from '../../git'
 import { isLookingTool, onlyLooks } from './more-than-look'
 
 /** Tools that write the one file that they name. */
@@ -38,6 +38,11 @@ export function agentsFiles(checkout: string) {
   const justWritten = new Set<string>()
   const spans: Span[] = []
   const fileAt = (path: string) => lstatSync(join(checkout, path), { throwIfNoEntry: false })
+  /** Tells files apart however their paths are written. Null: there is no such file, or the disk gives files no numbers. */
+  const numberOf = (path: string) => {
+    const file = lstatSync(resolve(checkout, path), { throwIfNoEntry: false, bigint: true })
+    return file?.ino ? `${file.dev}:${file.ino}` : null
+  }
   return {
     feed(event: TurnEvent): void {
       const from = Date.now() - TOLERANCE_MS
@@ -57,7 +62,7 @@ export function agentsFiles(checkout: string) {
         if (item.type !== 'tool_use' || (isLookingTool(tool) && tool !== 'Task')) continue
         const { file_path: file, notebook_path: notebook, command, run_in_background } = fieldsOf(item.input)
         const path = WRITING_TOOLS.test(tool) ? (textOf(file) ?? textOf(notebook)) : null
-        const namedFile = path && withinCheckout(path, checkout)
+        const namedFile = path && withinCheckout(path, checkout).split(sep).join('/')
         if (namedFile) {
           keepReport(checkout, namedFile)
           namedFiles.set(namedFile, Number.POSITIVE_INFINITY)
@@ -79,23 +84,27 @@ export function agentsFiles(checkout: string) {
      */
     suspects(changed: readonly string[], { knowsTimes = true } = {}): (path: string) => Suspect {
       const lookAt = lookerAtUnnamed(checkout, changed)
+      const ahead = clockAhead(checkout)
+      // An agent may write "Src/App.ts" where git has "src/app.ts", and most disks of Macs and Windows take that for the same.
+      const endsByNumber = new Map([...namedFiles].map(([path, end]) => [numberOf(path), end]))
+      endsByNumber.delete(null)
       const movedNames = new Set(
         [...namedFiles.keys()].filter(path => !fileAt(path)).map(path => basename(path)),
       )
       const isInSpan = (time: number) => spans.some(({ from, to }) => from <= time && time <= to)
       return path => {
         const file = fileAt(path)
-        const writtenUntil = namedFiles.get(path)
+        const writtenUntil = namedFiles.get(path) ?? endsByNumber.get(numberOf(path))
         if (writtenUntil !== undefined) {
           // Somebody has gone on with the agent's file.
-          const isChangedSince = knowsTimes && file && file.mtimeMs > writtenUntil + TOLERANCE_MS
-          if (!isChangedSince || isInSpan(file.mtimeMs)) return 'agent'
+          const isChangedSince = knowsTimes && file && file.mtimeMs - ahead > writtenUntil + TOLERANCE_MS
+          if (!isChangedSince || isInSpan(file.mtimeMs - ahead)) return 'agent'
           const suspect = lookAt(path, false)
           return suspect === 'unsure' ? 'both' : suspect
         }
         if (movedNames.has(basename(path))) return 'agent'
         if (!spans.length) return 'user'
-        const times = file ? [file.mtimeMs, file.ctimeMs] : []
+        const times = file ? [file.mtimeMs - ahead, file.ctimeMs - ahead] : []
         // Files keep their times when their folder is moved, and of deleted ones nobody knows the time.
         if (Math.max(...times) < startedAt) {
           const isNamed = spans.some(({ input }) => path.split('/').some(name => isNamedIn(input, name)))
