@@ -18,6 +18,10 @@ const keyOf = (projectId: string, stageNumber: number) => `${projectId}:${stageN
 export const noteOf = (projectId: string, stageNumber: number): StageNote =>
   notes.get(keyOf(projectId, stageNumber)) ?? BLANK
 
+/** Why the last work for the stage failed, in sentences. Null: it hasn't. */
+export const troubleOf = ({ project, stage }: Pick<StageTarget, 'project' | 'stage'>): string | null =>
+  noteOf(project.id, stage.number).error
+
 export function note(
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
   change: Partial<StageNote>,

@@ -29,6 +29,7 @@ export {
   fixFinding,
   fixSubject,
   mendWithAgent,
+  notCommitted,
 } from './findings/fix'
 export { deployTarget } from './operations/pull-request'
 export { documentsIn, readablePaths } from './turns/documents'

@@ -56,7 +56,7 @@ export function ownWorkIn(commits: readonly OwnCommit[]): string[] {
   const files = commits.flatMap(commit => commit.files ?? [])
   const unnamed = files.length
     ? [
-        `${someOf(files)} changed while the agent ran a command, perhaps by somebody else: an approval merges that, too.`,
+        `${someOf(files)} changed while the agent worked, perhaps by somebody else: an approval merges that, too.`,
       ]
     : []
   return [...madeByHand(commits.filter(commit => !commit.files)), ...unnamed]

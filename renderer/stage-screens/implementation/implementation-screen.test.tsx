@@ -451,7 +451,7 @@ test('a file that changed while the agent ran a command is named, and can be lef
   await render(<App />)
   await button(/^Approve phase/).click()
   const dialog = page.getByRole('dialog')
-  await expect.element(dialog.getByText('2 files changed while the agent ran a command')).toBeVisible()
+  await expect.element(dialog.getByText('2 files changed while the agent worked')).toBeVisible()
   await expectAccessible()
   await dialog.getByRole('button', { name: 'Leave out page.js' }).click()
   expect(callsOf('pipeline:stage06-leave-out-files')).toEqual([[expect.any(String), ['page.js']]])

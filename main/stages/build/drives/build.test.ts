@@ -139,7 +139,7 @@ test('what somebody may have saved while a command ran is held back or named', a
   const named = () => store.approves(record)?.ownCommits?.flatMap(commit => commit.files ?? [])
   expect(named()).toEqual(['built.js', 'page.js'])
   // Whoever has no clone is told as well.
-  const ownWork = [expect.stringContaining('built.js, page.js changed while the agent ran a command')]
+  const ownWork = [expect.stringContaining('built.js, page.js changed while the agent worked')]
   expect(record.events.find(({ type }) => type === 'review')).toMatchObject({ ownWork })
   must(await stage06.leaveOutFiles(t.id, ['page.js', 'README.md']))
   expect(named()).toEqual(['built.js'])

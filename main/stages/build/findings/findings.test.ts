@@ -1,3 +1,5 @@
+import { chmodSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { checkKeyOf } from '../../../../common/checks'
 import type { Env } from '../../../core/platform'
@@ -22,7 +24,7 @@ import {
   updateCheck,
   updateFixTask,
 } from './client'
-import { commitFix, type FixRequest, fixFinding, fixSubject } from './fix'
+import { commitFix, type FixRequest, fixFinding, fixSubject, notCommitted } from './fix'
 import { fixPrompt } from './prompt'
 
 const found: NewFinding = {
@@ -299,9 +301,13 @@ Fixes the Lint finding “Missing null check” at src/pay.ts:12.
 Finding f1 · task t1
 `)
     expect(shop.status()).toBe('?? other.ts')
-    shop.write('a.ts', 'more')
-    shop.write('.git/MERGE_HEAD', shop.git('rev-parse', 'main'))
+    shop.make('a.ts', 'more')
+    shop.write('.git/hooks/pre-commit', '#!/bin/sh\necho "a.ts: no semicolon"; exit 1\n')
+    chmodSync(join(shop.path, '.git/hooks/pre-commit'), 0o755)
     expect(await commit(tree, ['a.ts'])).toBeNull()
+    // The next attempt is told, and can mend that.
+    const earlierReason = notCommitted(target)
+    expect(fixPrompt({ ...request, earlierReason })).toContain('has refused the commit: a.ts: no semicolon')
   })
 })
 

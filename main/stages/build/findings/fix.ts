@@ -9,6 +9,7 @@ import {
   plumbing,
   type StageTarget,
   type Tree,
+  troubleOf,
 } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { placeOf } from '../../common/findings'
@@ -149,6 +150,12 @@ export async function commitMended(
   // The agent may have committed everything itself: then there was nothing left to commit.
   const wasCommitted = !changed.some(path => uncommitted.includes(path))
   return head !== headBefore || wasCommitted ? head : null
+}
+
+/** Says why a fix isn't committed, for people and for the agent that tries it again. */
+export function notCommitted(target: StageTarget): string {
+  const trouble = troubleOf(target)
+  return trouble ? `Couldn’t commit the fix: ${trouble}` : 'Couldn’t commit the fix.'
 }
 
 export const commitFix = (

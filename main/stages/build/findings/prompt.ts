@@ -30,6 +30,8 @@ export interface FindingToFix {
   command?: string | null
   /** The path of the features document. */
   featuresDoc?: string
+  /** Why an earlier fix hasn't mended it, as when the repository's own check has refused the commit. */
+  earlierReason?: string | null
 }
 
 /** Rules of the application's own findings begin so: "plovin.missing.tests" */
@@ -55,7 +57,8 @@ const ASSIGNMENTS: Record<string, (featuresDoc: string) => string> = {
     'Add typescript as a dev dependency with the project’s package manager and make "tsc --noEmit" pass.',
 }
 
-export function fixPrompt({ project, finding, check, tool, command, featuresDoc }: FindingToFix): string {
+export function fixPrompt(request: FindingToFix): string {
+  const { project, finding, check, tool, command, featuresDoc, earlierReason } = request
   const { severity, title, file, line, snippet, fixHint } = finding
   const rule = finding.rule ?? ''
   const ownRule = rule.startsWith(OWN_RULE) ? rule.slice(OWN_RULE.length) : null
@@ -71,6 +74,8 @@ export function fixPrompt({ project, finding, check, tool, command, featuresDoc 
     ownRule === null && rule && `- Rule: ${rule}`,
     snippet && `- Code / output:\n${codeBlock(snippet)}`,
     fixHint && `- Hint: ${fixHint}`,
+    earlierReason &&
+      `- An earlier fix didn’t get through, and its changes may be in the working tree. Mend what stopped it, too:\n${codeBlock(earlierReason)}`,
     `\n${whatToDo}`,
     command && `Confirm with the check’s own command when it’s quick: \`${command}\`.`,
   ]

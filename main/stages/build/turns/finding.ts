@@ -11,7 +11,7 @@ import { type Found, findingsOfRun } from '../../common/findings'
 import { pad2, targetOf } from '../../common/record'
 import { oneLine } from '../../common/text'
 import { isStopped } from '../../common/work'
-import { commitFix, fixFinding, fixSince } from '../findings/fix'
+import { commitFix, fixFinding, fixSince, notCommitted } from '../findings/fix'
 import type { Stage06Memory } from '../phases/memory'
 import type { FixOutcome } from '../phases/records'
 import { returnSource } from '../phases/returns'
@@ -147,7 +147,7 @@ async function mendFinding(turn: FixTurn, findings: FindingIndex): Promise<FixEn
   })
   if (!commit) {
     tracker.info('✗ The commit didn’t go through (see the branch note).')
-    return { outcome: 'failed', reason: 'Couldn’t commit the fix.', commit, costUsd }
+    return { outcome: 'failed', reason: notCommitted(targetOf(record)), commit, costUsd }
   }
   tracker.info(`  ✓ ${commit.slice(0, 7)} · ${plural(changed.length, 'file')}`)
   noteFixTask(record, task.id, { filesChanged: changed })

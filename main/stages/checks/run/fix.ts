@@ -12,6 +12,7 @@ import {
   type FixResult,
   fixFinding,
   fixSubject,
+  notCommitted,
   type RunTurn,
 } from '../../build'
 import type { Drive } from '../../common/drive'
@@ -35,6 +36,8 @@ interface Fix {
   row: CheckState
   finding: FindingRecord
   taskId: string | null
+  /** Why an earlier fix of the finding hasn't mended it. */
+  earlierReason: string | null
   /** Files that a stopped fix has left changed. This one goes on with them. */
   leftFiles: readonly string[]
   /** Adds a line to the fix's terminal. */
@@ -66,6 +69,7 @@ export async function runFix(
 
   const { key, name } = found.row.def
   const taskId = record.fixes.get(findingId)?.taskId ?? (await newTask(findingId))
+  const earlierReason = record.fixes.get(findingId)?.reason ?? null
   const { own: leftFiles } = await place.tree.uncommitted()
   updateTaskLater(record, taskId, { status: 'in_progress', reason: null })
   log(record, drive.run, { type: 'fix-start', findingId, taskId, key })
@@ -77,7 +81,7 @@ export async function runFix(
     lines: [],
   }
   return withTerminal(record, drive, terminal, async add => {
-    const fix = { ...found, taskId, leftFiles, add }
+    const fix = { ...found, taskId, earlierReason, leftFiles, add }
     const changedBefore = await place.tree.changedFiles()
     const result = await takeTurn(record, drive, place, fix).catch(async error => {
       if (isTakenOver(drive.signal)) await stashBegunFix(place.tree, found.finding, changedBefore)
@@ -161,7 +165,7 @@ async function takeTurn(
   record: Stage07Memory,
   drive: Drive,
   { tree }: Place,
-  { row, finding, taskId, add }: Fix,
+  { row, finding, taskId, earlierReason, add }: Fix,
 ): Promise<FixResult> {
   const { key } = row.def
   const activity = `${record.agentName} is fixing “${finding.title.slice(0, LONGEST_TITLE)}”…`
@@ -201,6 +205,7 @@ async function takeTurn(
     check: key,
     tool: row.tool,
     command: row.config?.command,
+    earlierReason,
   }
   const result = await fixFinding(drive, tree, request, runTurn)
   showNewLines()
@@ -237,7 +242,7 @@ async function endingOf(
   })
   if (!commit) {
     add('The commit didn’t go through (see the branch note).', 'error')
-    return { outcome: 'failed', reason: 'Couldn’t commit the fix.', left: changed }
+    return { outcome: 'failed', reason: notCommitted(targetOf(record)), left: changed }
   }
   add(`  ✓ ${commit.slice(0, 7)} on ${tree.branch}`, 'ok')
   await noteCommit(record, drive.run, tree)

@@ -1,4 +1,4 @@
-/** Names the files that changed while the agent ran a command, and that it doesn’t name itself. The user may have saved them. */
+/** Names the files that changed while the agent worked, and that may not be its own work alone. The user may have saved them. */
 import { useState } from 'react'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import type { Failure } from '../../../../main/core/result'
@@ -17,9 +17,9 @@ export function UnnamedFiles({ view: { approves }, leaveOut }: UnnamedFilesProps
   const files = [...new Set(approves?.ownCommits?.flatMap(commit => commit.files ?? []))]
   if (!files.length) return null
   return (
-    <InlineAlert tone="info" title={`${counted(files.length, 'file')} changed while the agent ran a command`}>
-      Most likely the command wrote {files.length === 1 ? 'it' : 'them'}. What you saved yourself in that
-      moment is merged as well{leaveOut && ', unless you leave it out'}.
+    <InlineAlert tone="info" title={`${counted(files.length, 'file')} changed while the agent worked`}>
+      Most likely its commands wrote {files.length === 1 ? 'it' : 'them'}. What you saved yourself meanwhile
+      is merged as well{leaveOut && ', unless you leave it out'}.
       <ul aria-label="Files that the agent doesn’t name" className={styles.files}>
         {files.map(file => (
           <li key={file}>
