@@ -48,6 +48,7 @@ export {
 } from './frame/stage-view'
 export { Missing, StageLoading, TopBar } from './frame/top-bar'
 export { TurnBadge } from './frame/turn-badge'
+export { useStageGit } from './git/stage-branch'
 export { UsersFiles } from './git/users-files'
 export { CarriedBanner } from './notices/carried-banner'
 export { ChangePipeline } from './notices/change-pipeline'

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
+import type { StageGitState } from '../../../main/git'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import type { FindingView } from '../../../main/stages/checks/records'
 import type { PhaseDeploy } from '../../../main/stages/test-deploy/records'
@@ -204,6 +205,16 @@ describe('a phase in review', () => {
     await button('Merge and approve').click()
     await expect.element(dialog).not.toBeInTheDocument()
     await expect.element(button('Continue to stage 07')).toBeVisible()
+  })
+
+  test('is only merged here where the repository has no remote', async () => {
+    shows({ ...review, phases: review.phases.map(phase => ({ ...phase, pullRequest: null })) })
+    answer({ 'pipeline:stage-git': () => ok({ isOnlyHere: true } as StageGitState) })
+    await render(<App />)
+    await button('Approve phase 2').click()
+    await expect
+      .element(page.getByRole('dialog'))
+      .toHaveTextContent(/Merges \S+ into main on this computer(, then approves the stage)?\./)
   })
 
   test('waits for its checks where they have to be green', async () => {

@@ -108,7 +108,8 @@ function Address({ to, title, children }: { to: string | null; title: string; ch
   )
 }
 
-function useStageGit(projectId: string, stageNumber: number) {
+/** How the stage's branch stands, in this computer's clone and on the remote. */
+export function useStageGit(projectId: string, stageNumber: number) {
   const { stageGit, stageGitRetry, onStageGit } = window.plovin!.pipeline
   const [retrying, setRetrying] = useState(false)
   const { data: state, set } = useApi(

@@ -6,7 +6,7 @@ import type { PhaseView, Stage06View } from '../../../../main/stages/build/phase
 import { useRemembered } from '../../../ui/data'
 import { counted, OS, pad2 } from '../../../ui/format'
 import { ButtonLink, Switch } from '../../../ui/kit'
-import { ApprovalDialog, useStageAgent } from '../../common'
+import { ApprovalDialog, useStageAgent, useStageGit } from '../../common'
 import { ChecksLine } from '../report/checks-line'
 import type { LoadedStage06 } from '../use-stage06'
 import { countDone, phaseTitle } from '../words'
@@ -25,6 +25,7 @@ const CHECKS_UNREAD =
 
 export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialogProps) {
   const { state } = handle
+  const { state: git } = useStageGit(state.projectId, state.stage.number)
   // The last choice is remembered, and holds for all projects.
   const [continueChoice, setContinueChoice] = useRemembered('plovin:stage06-continue-next')
   const continueNext = continueChoice !== 'false'
@@ -58,7 +59,7 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
           ? `Approve stage ${pad2(state.stage.number)}`
           : `Approve Phase ${phase.number} · ${phase.name}`
       }
-      subtitle={subtitleOf(state, phase, isLast)}
+      subtitle={subtitleOf(state, phase, { isLast, hasRemote: !git?.isOnlyHere })}
       labels={buttonLabels()}
       icon={GitMerge}
       disabled={isHeldUp || hasFilesToAdd || (!isMerged && usersFiles.isLoading)}
@@ -97,14 +98,18 @@ export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialo
   )
 }
 
-function subtitleOf({ base }: Stage06View, phase: PhaseView, isLast: boolean): string {
+function subtitleOf(
+  { base }: Stage06View,
+  phase: PhaseView,
+  { isLast, hasRemote }: { isLast: boolean; hasRemote: boolean },
+): string {
   const { status, pullRequest, branch } = phase
   if (status === 'merged') return 'Every phase is merged. Approving the stage unlocks the next one.'
   if (pullRequest) {
     return `Merges PR #${pullRequest.number} into ${base}${isLast ? ' and approves the stage' : ''}.`
   }
-  const merge = `Merges ${branch ?? 'the phase branch'} into ${base} on ${OS.thisDevice} and pushes it`
-  return `${merge}${isLast ? ', then approves the stage' : ''}.`
+  const merge = `Merges ${branch ?? 'the phase branch'} into ${base} on ${OS.thisDevice}`
+  return `${merge}${hasRemote ? ' and pushes it' : ''}${isLast ? ', then approves the stage' : ''}.`
 }
 
 /** How much was done in the phase, and whether its checks are green. */
