@@ -14,6 +14,7 @@ import { existingPaths } from '../exists'
 import { forgetReports, suspectsByReports } from './agents-reports'
 import { stashFilesAs } from './move-to-stash'
 import { changedPaths, type Files, filesOfTree, saveFolder } from './own-index'
+import { reformatted } from './reformatted'
 import { filesWithLoss } from './still-there'
 import type { Suspects } from './unnamed-files'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
@@ -194,6 +195,8 @@ async function changedSince(
   const allChanged = changedPaths(savedFiles, currentFiles)
   const suspectOf = suspectsAmong(allChanged)
   const suspects = new Map(allChanged.map(path => [path, suspectOf(path)]))
+  const unsure = allChanged.filter(path => suspects.get(path) === 'unsure')
+  for (const path of await reformatted(handle, unsure, savedFiles, currentFiles)) suspects.set(path, 'agent')
   const changed = [...suspects].flatMap(([path, suspect]) => (suspect === 'user' ? [] : path))
   const isCopy = copyFinder(handle, usersPaths(handle, committed, savedFiles), committed, savedFiles)
 

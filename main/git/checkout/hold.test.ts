@@ -555,6 +555,21 @@ test('an agent that commits everything leaves the user’s files as they were', 
   expect(shop.status()).toBe(' M README.md\n?? salaries.txt')
 })
 
+test('a README that a command has only formatted is committed, and one with new words waits for the user', async () => {
+  const shop = gitProject()
+  shop.commit('use.md', '* one\n* two\n')
+  const phase: PhaseTarget = { ...shop.stage(6), phase: { number: 1, name: 'Cart' } }
+  await hold(phase, {}, async tree => {
+    const format = async () => {
+      shop.write('use.md', '- one\n- two\n')
+      shop.write('README.md', 'A shop, half\n')
+    }
+    await tree.guard('build', format, undefined, () => () => 'unsure')
+    expect((await commitPhase(phase, { subject: 'style: format' })).commit?.files).toEqual(['use.md'])
+  })
+  expect(shop.status()).toBe(' M README.md')
+})
+
 test('a file of the user that an agent moves or copies stays out of all commits, and one that it makes executable doesn’t', async () => {
   const shop = gitProject()
   shop.commit('run.sh', 'run\n')
