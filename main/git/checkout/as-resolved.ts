@@ -19,8 +19,8 @@ interface ResolvedMerge extends Sides {
   resolved: string
   /** The files that the user has changed on `branch` for another reason, as `resolved` has them, too. */
   unrelated: { files: readonly string[]; branch: string }
-  /** Also takes over what `resolved` has changed in files without conflicts: one side may need it to work with the other. */
-  withOtherFiles?: boolean
+  /** Also takes over what `resolved` has changed in files without conflicts, but for these: one side may need it to work with the other. */
+  withOtherFilesBut?: readonly string[]
   message: string
 }
 
@@ -38,7 +38,7 @@ export async function filesBeside(
 /** Gives the merge. Throws when the user has changed a file with conflicts for another reason as well. */
 export const mergeAsResolved = (
   handle: CheckoutHandle,
-  { onto, other, resolved, unrelated: { files, branch }, withOtherFiles, message }: ResolvedMerge,
+  { onto, other, resolved, unrelated: { files, branch }, withOtherFilesBut, message }: ResolvedMerge,
 ): Promise<string> =>
   beside(handle, onto, async place => {
     const author = await identity(place)
@@ -52,9 +52,10 @@ export const mergeAsResolved = (
         `${someOf(mixed)} has your own changes from ${branch}, too, which nobody has approved. If everybody may have them, run “git push origin ${branch}” in ${handle.display}, then retry.`,
       )
     }
-    if (withOtherFiles) {
+    if (withOtherFilesBut) {
       const differing = await must(place, ['diff', '--cached', '--name-only', '--no-renames', '-z', resolved])
-      paths.push(...differing.split('\0').filter(path => path && !files.includes(path)))
+      const left = ['', ...files, ...withOtherFilesBut]
+      paths.push(...differing.split('\0').filter(path => !left.includes(path)))
     }
     if (paths.length) await must(place, ['reset', '--quiet', resolved, ...literalPaths(paths)])
     await must(place, [...author, 'commit', '--quiet', '-m', message])

@@ -210,6 +210,27 @@ test('whoever copies the commands that resolve a conflict publishes nothing that
   expect([shop.read('notes.txt'), shop.git('stash', 'list')]).toEqual(['private\n', ''])
 })
 
+test('whoever resolves a conflict publishes nothing that they had committed on the branch since its approval', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const colleague = shop.colleague()
+  colleague.commit(SPEC, 'theirs\n')
+  colleague.git('push', '--quiet')
+  await approvePushedWork(shop)
+  shop.commit('late.txt', 'not for anybody yet\n')
+  expect(await mergeStage(shop.stage(1))).toContain(`${PREMISE_BRANCH} conflicts with main in ${SPEC}.`)
+
+  expect(() => shop.git('merge', '--quiet', 'origin/main')).toThrow()
+  shop.write(SPEC, 'both\n')
+  shop.git('commit', '--quiet', '--all', '--no-edit')
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect([shop.remote.at('main', SPEC), shop.remote.subjects('main')]).toEqual([
+    'both',
+    expect.not.arrayContaining(['Change late.txt']),
+  ])
+  expect(shop.at(PREMISE_BRANCH, 'late.txt')).toBe('not for anybody yet')
+})
+
 test('whoever has merged a conflict themselves approves nothing of the stage’s next round by that', async () => {
   const shop = gitProject()
   await workOn(shop, 'ours\n')

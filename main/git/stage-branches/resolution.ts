@@ -23,29 +23,31 @@ export async function resolutionOf(handle: CheckoutHandle, conflict: Conflict): 
   const before = await sha(handle, conflict.mark)
   const newest = await sha(handle, localRef(conflict.branch))
   if (!before || !newest || before === newest) return null
-  return (await withoutOwnMain(handle, newest, conflict)) ?? newest
+  return (await withoutUnapproved(handle, { resolved: newest, before }, conflict)) ?? newest
 }
 
 /**
- * To resolve a conflict with main, most people merge their own main, and with it what they have committed there themselves.
- * Nobody has approved that, so the merge is made again without it. Null: `resolved` has nothing of that kind.
+ * To resolve a conflict with main, most people merge their own main, and with it what they have committed there themselves. And
+ * `before` the conflict, the branch may have gone on since its approval. Nobody has approved either, so the merge is made again
+ * without them. Null: `resolved` has nothing of that kind.
  */
-async function withoutOwnMain(
+async function withoutUnapproved(
   handle: CheckoutHandle,
-  resolved: string,
+  { resolved, before }: { resolved: string; before: string },
   { branch, base, commit, tip }: Conflict,
 ): Promise<string | null> {
   const ownMain = await mergeBase(handle, resolved, localRef(base))
   // Without a remote, there is nobody to keep it from.
   if (!tip || !ownMain || !(await hasRemote(handle))) return null
   const sides = { onto: commit, other: tip }
-  const unapproved = await filesBeside(handle, ownMain, sides)
-  if (!unapproved.length) return null
+  const onMain = await filesBeside(handle, ownMain, sides)
+  const addedLate = await filesBeside(handle, before, sides)
+  if (!onMain.length && !addedLate.length) return null
   return mergeAsResolved(handle, {
     ...sides,
     resolved,
-    unrelated: { files: unapproved, branch: base },
-    withOtherFiles: true,
+    unrelated: { files: onMain, branch: base },
+    withOtherFilesBut: addedLate,
     message: `Merge ${base} into ${branch}`,
   })
 }
