@@ -12,6 +12,7 @@ import { toldInWords } from './migrations/018-told-in-words'
 import { givenUpFeatures } from './migrations/019-given-up-features'
 import { featureLists } from './migrations/024-feature-lists'
 import { liveFeatures } from './migrations/026-live-features'
+import { endsOfDeployments } from './migrations/028-ends-of-deployments'
 
 test('what an older version has stored is brought along, and an older version leaves newer data alone', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'services-'))
@@ -174,4 +175,24 @@ test('what was built and released under one list of features is known by its lis
     shipped: [{ id: 'cart', name: 'CART', iteration: 1 }],
     backlog: [{ title: 'New LATE' }, { title: 'New CART' }],
   })
+})
+
+test('the newest version is live also behind one that a computer with a wrong clock has deployed', async () => {
+  const { house, builder, path, clock } = await testDelivery()
+  // No clock of a test may be ahead of this computer's.
+  clock.now = new Date('2020-01-07T09:00:00.000Z')
+  for (const [imageTag, finished_at] of [
+    ['v1', '2020-01-07T11:00:00.000Z'],
+    ['v2', '2020-01-07T07:00:00.000Z'],
+  ] as const) {
+    const { data } = await builder('POST', `${path}/deployments`, { environment: 'test', imageTag })
+    await builder('PATCH', `/deployments/${data.id}`, { result: 'succeeded' })
+    // As the version before had it.
+    await house.db.updateTable('deployments').set({ finished_at }).where('id', '=', data.id).execute()
+    clock.now = new Date(clock.now.getTime() + 60_000)
+  }
+  const live = async () => (await builder('GET', `${path}/environments/test`)).data.liveVersion
+  expect(await live()).toBe('v1')
+  await house.db.transaction().execute(tx => endsOfDeployments.up(tx, {} as never))
+  expect(await live()).toBe('v2')
 })

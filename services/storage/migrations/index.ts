@@ -28,6 +28,7 @@ import { featureLists } from './024-feature-lists'
 import { seenLines } from './025-seen-lines'
 import { liveFeatures } from './026-live-features'
 import { takenOutById } from './027-taken-out-by-id'
+import { endsOfDeployments } from './028-ends-of-deployments'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -58,4 +59,5 @@ export const MIGRATIONS: readonly Migration[] = [
   seenLines,
   liveFeatures,
   takenOutById,
+  endsOfDeployments,
 ]
