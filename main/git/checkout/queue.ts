@@ -30,6 +30,8 @@ export interface JobOptions {
   by?: Holder
   /** The job needs the folder itself: it fails while somebody else has that. */
   inFolder?: boolean
+  /** The job only looks at the folder, so it runs there also while somebody else has it. */
+  onlyLooks?: boolean
   /** From this job on, `by` has the folder to itself, until `releaseFolder`. */
   take?: boolean
 }
@@ -56,7 +58,7 @@ export function serialized<T>(path: string, job: () => Promise<T>): Promise<T> {
 export const lockedGit = <T>(
   checkout: Checkout,
   job: (handle: CheckoutHandle) => Promise<T>,
-  { env, by, inFolder, take }: JobOptions = {},
+  { env, by, inFolder, onlyLooks, take }: JobOptions = {},
 ): Promise<T> =>
   serialized(checkout.path, async () => {
     // An earlier job has found that git's own files are damaged. The repair waits while somebody has the folder to themselves.
@@ -71,7 +73,7 @@ export const lockedGit = <T>(
     const isFree = !holder || (by && isSame(holder, by))
     if (inFolder && !isFree) throw new GitError(occupiedBy(holder))
     if (isFree && take && by) holders.set(checkout.path, by)
-    const result = await (isFree ? job(handle) : inSpareWorkTree(handle, job))
+    const result = await (isFree || onlyLooks ? job(handle) : inSpareWorkTree(handle, job))
     // Notices that the job hasn't passed on are thrown, so that the user reads them.
     if (handle.notices.length) throw new GitError(handle.notices.join(' '))
     return result

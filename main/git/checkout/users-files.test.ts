@@ -111,3 +111,15 @@ test('a file that a command may have written is ticked when the code needs it', 
     { path: 'salaries.csv', belongs: false, asks: true, isUnsure: true },
   ])
 })
+
+test('the user’s files are known also while another stage has the folder, and its documents aren’t theirs', async () => {
+  const shop = gitProject()
+  shop.write('salaries.txt', 'private\n')
+  await hold(shop.stage(1), {}, async () => {
+    shop.write('.vask/specs/SPEC.md', 'half written by an agent\n')
+    const asked = async () => (await usersFiles(shop.checkout)).filter(({ asks }) => asks)
+    expect(await asked()).toMatchObject([{ path: 'salaries.txt' }])
+    await leaveFilesOut(shop.checkout)
+    expect(await asked()).toEqual([])
+  })
+})

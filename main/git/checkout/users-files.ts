@@ -14,7 +14,7 @@ import { askGit, type CheckoutHandle } from '../commands/git'
 import type { StageTarget } from '../stage-branches/records'
 import { isKeyFile } from './key-files'
 import { changedPaths, type Files, filesOfTree } from './own-index'
-import { type JobOptions, lockedGit } from './queue'
+import { isHeld, type JobOptions, lockedGit } from './queue'
 import { uncommittedChanges } from './written'
 
 /**
@@ -80,10 +80,12 @@ export interface ChangedFile {
 const isNewKey = ({ dir }: Pick<CheckoutHandle, 'dir'>, { path, committed, content }: ChangedFile): boolean =>
   committed === null && content !== null && isKeyFile(dir, path)
 
-async function changedByUser(handle: CheckoutHandle): Promise<ChangedFile[]> {
+/** `isAtWork`: a stage has the folder, and its agent may be writing documents there right now. These aren't the user's. */
+async function changedByUser(handle: CheckoutHandle, isAtWork: boolean): Promise<ChangedFile[]> {
   const { users, shared, unsure, files } = await uncommittedChanges(handle)
   const committedFiles = await filesOfTree(handle, 'HEAD')
-  return users.map(path => ({
+  const usersOwn = users.filter(path => !isAtWork || !path.startsWith('.vask/'))
+  return usersOwn.map(path => ({
     path,
     committed: committedFiles.get(path) ?? null,
     content: files.get(path) ?? null,
@@ -117,7 +119,7 @@ export const usersFiles = (
     checkout,
     async handle => {
       const record = await readRecord(handle)
-      const files = await changedByUser(handle)
+      const files = await changedByUser(handle, !by && isHeld(checkout))
       const needed = await namedByCode(
         handle,
         files.flatMap(({ path, isUnsure }) => (isUnsure ? path : [])),
@@ -134,7 +136,7 @@ export const usersFiles = (
         }
       })
     },
-    { by },
+    { by, onlyLooks: true },
   )
 
 /**
@@ -183,11 +185,12 @@ export async function usersFilesInChecks(
 export const answerForFiles = (
   checkout: Checkout,
   belongsByPath: Readonly<Record<string, boolean>>,
-): Promise<void> =>
-  lockedGit(checkout, async handle => {
+): Promise<void> => {
+  const keepAnswers = async (handle: CheckoutHandle) => {
     const record = await readRecord(handle)
-    const answers: UsersRecord['answers'] = {}
-    for (const file of await changedByUser(handle)) {
+    const isAtWork = isHeld(checkout)
+    const answers: UsersRecord['answers'] = isAtWork ? { ...record.answers } : {}
+    for (const file of await changedByUser(handle, isAtWork)) {
       const { path, committed, content } = file
       const belongs = belongsByPath[path]
       const earlier = answerTo(record, file)
@@ -195,7 +198,9 @@ export const answerForFiles = (
       else if (earlier) answers[path] = earlier
     }
     await writeRecord(handle, { ...record, answers })
-  })
+  }
+  return lockedGit(checkout, keepAnswers, { onlyLooks: true })
+}
 
 /** Keeps that the user was shown all their files, and has left them out of the product. */
 export async function leaveFilesOut(checkout: Checkout): Promise<void> {
