@@ -420,6 +420,7 @@ const USERS_FILES = [
   { path: 'prices.js', belongs: true, asks: true },
   { path: 'pay.js', belongs: false, asks: true, isUnsure: true },
   { path: 'salaries.txt', belongs: false, asks: false },
+  { path: 'deploy', belongs: false, asks: false, isKey: true },
 ]
 
 test('of the files that nobody has committed, the user picks those in which they have mended something', async () => {
@@ -450,6 +451,8 @@ test('a phase isn’t merged as long as a ticked file of the user’s waits to b
   await expect.element(dialog.getByRole('button', { name: 'Add to this phase' })).toBeEnabled()
   await dialog.getByRole('checkbox', { name: 'prices.js' }).click()
   await expect.element(dialog.getByText('Merge and approve')).toBeEnabled()
+  await dialog.getByText('2 of your changed files stay out').click()
+  await expect.element(dialog.getByRole('checkbox', { name: /^deploy · a private key/ })).toBeDisabled()
 })
 
 test('a file that changed while the agent ran a command is named, and can be left out', async () => {
