@@ -163,8 +163,11 @@ export function talkDrive(record: Stage06Memory): Result<Stage06View> {
   })
 }
 
-/** Ids of messages for which an answer was begun here by itself. That isn't tried again. */
-const answersBegun = new Set<string>()
+/**
+ * Ids of messages for which an answer was begun here by itself, or by an approval. Each tries it once: what has failed may be mended
+ * by the time of the approval, and when it fails once more, the next approval comes through without it.
+ */
+const answersBegun = { byItself: new Set<string>(), byApproval: new Set<string>() }
 
 /**
  * Begins to answer messages that were written while no computer could hand them to an agent. Usually that is left to the
@@ -178,13 +181,14 @@ export async function answerWaitingMessages(
   if (!nextTalk(record) || haltOf(newestRun(record)) === 'stopped') return false
   const ownId = await ownMemberId()
   const stoppedAt = record.events.findLast(({ type }) => type === 'stop')?.ts ?? ''
+  const begunBefore = fromAnybody ? answersBegun.byApproval : answersBegun.byItself
   const messages = tasksToHear(record)
     .flatMap(queued)
-    .filter(({ id, by, at }) => (fromAnybody || by === ownId) && at > stoppedAt && !answersBegun.has(id))
+    .filter(({ id, by, at }) => (fromAnybody || by === ownId) && at > stoppedAt && !begunBefore.has(id))
   const canAnswer = messages.length > 0 && (await whoCanHere(record.stage)).ok
   if (!canAnswer || isBusy(record) || elsewhereOf(record)) return false
 
-  for (const { id } of messages) answersBegun.add(id)
+  for (const { id } of messages) begunBefore.add(id)
   talkDrive(record)
   return true
 }

@@ -6,11 +6,12 @@ import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { describeMissingWork, github, ownWork } from '../../../git'
 import { getDefaults, saveDefaults } from '../../../git/repositories/settings'
 import { moveProject } from '../../../pipeline/operations'
-import { getProject, listPhases } from '../../../session'
+import { getProject, listPhases, ownMemberId } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { resolve } from '../../../session/workspace/access'
 import { targetOf } from '../../common/record'
 import { isIdle } from '../../common/work'
+import { answerWaitingMessages } from '../drives'
 import { testPhases } from '../for-tests'
 import { mergedPhases, phaseStatus } from '../phases/progress'
 import type { PhaseRow } from '../phases/records'
@@ -109,6 +110,28 @@ test('a phase is approved with the change that a colleague has asked for, though
     '',
     expect.stringContaining('fix 1'),
   ])
+})
+
+test('an approval has a change answered that failed before, as where the phase’s branch was in use elsewhere', async () => {
+  const t = await testPhases({ phases: ['Cart'], github: false })
+  const row = t.record.phases[0]!
+  await t.build(row)
+  t.checkout.git('switch', 'main')
+  const elsewhere = join(t.checkout.path, '..', 'elsewhere')
+  t.checkout.git('worktree', 'add', elsewhere, row.branch!)
+  const of = { task: row.tasks[0]!.vaskId, ...ofPhase(row) }
+  const message = { id: 'blue', by: await ownMemberId(), mode: 'change', text: 'Paint it blue' } as const
+  log(t.record, t.run, { type: 'message', ...message, ...of })
+  expect(await answerWaitingMessages(t.record)).toBe(true)
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
+  expect(t.record.gitError).toContain('Couldn’t hand your message to the agent')
+
+  t.checkout.git('worktree', 'remove', elsewhere)
+  t.planTurn(/Paint it blue/, [{ write: 'blue.css', content: 'blue' }, { say: 'COMMIT: feat: blue' }])
+  expect(await approve(t)).toMatchObject({ error: { message: expect.stringContaining('It does so now') } })
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
+  must(await approve(t))
+  expect(t.remote.at('main', 'blue.css')).toBe('blue')
 })
 
 test('only what the user has seen is merged, with green checks, by who may do it', async () => {
