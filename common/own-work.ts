@@ -21,7 +21,10 @@ export interface UsersFile {
   path: string
   /** Whether it belongs to the product, as the user has said, or else as far as anybody can tell. */
   belongs: boolean
-  /** Whether an approval has to ask for it. The others stay as they are without a question: out of the product, unless it `belongs`. */
+  /**
+   * Whether an approval has to ask for it. The others stay as they are without a question: out of the product, unless
+   * it `belongs`.
+   */
   asks: boolean
   /** It changed while a command of an agent ran: nobody can tell whether that or the user has written it. */
   isUnsure?: boolean

@@ -234,8 +234,8 @@ async function takeOffline(tx: Tx, row: DeploymentRow): Promise<void> {
 }
 
 /**
- * When the deployment has ended. Its computer says so, maybe much later, and may have a wrong clock: which version is live follows from
- * these times, so none lies before the deployment's beginning or in the future.
+ * When the deployment has ended. Its computer says so, maybe much later, and may have a wrong clock: which version is
+ * live follows from these times, so none lies before the deployment's beginning or in the future.
  */
 function endOf(
   house: House,
@@ -259,8 +259,8 @@ async function isLive(db: Db, projectId: string, { imageTag, commit = null }: Ve
 }
 
 /**
- * What the version has, as `builtFeatures` answers it. One that was deployed before still has the same, whatever is built since: people may have
- * gone back to it on the test environment, and release it now.
+ * What the version has, as `builtFeatures` answers it. One that was deployed before still has the same, whatever is
+ * built since: people may have gone back to it on the test environment, and release it now.
  */
 async function featuresOfVersion(
   tx: Tx,

@@ -178,8 +178,9 @@ export async function builtFeatures(db: Db, project: ProjectState): Promise<stri
 const isBuiltHere = ({ stages }: ProjectState) => stages.some(({ kind }) => kind === 'implementation')
 
 /**
- * The released version is live, with all that it has, also from iterations that had no release. That may be less than what is built:
- * people may have gone back to an older version before. Answers what wasn't live before in just these words.
+ * The released version is live, with all that it has, also from iterations that had no release. That may be less than
+ * what is built: people may have gone back to an older version before. Answers what wasn't live before in just these
+ * words.
  */
 export async function shipFeatures(tx: Tx, project: ProjectState): Promise<ListedFeature[]> {
   const release = await liveDeployment(tx, project.id, 'production')

@@ -161,7 +161,10 @@ export function phaseRoutes(app: App, house: House): void {
     return answer(c, taskRecord(row))
   })
 
-  /** `change` gets what the names in the plan stand for, and answers the ids of phases. The request is answered with those phases. */
+  /**
+   * `change` gets what the names in the plan stand for, and answers the ids of phases. The request is answered with
+   * those phases.
+   */
   async function changePlan(
     c: Request,
     change: (tx: Tx, project: ProjectState, names: PlanNames) => Promise<string[]>,

@@ -19,7 +19,10 @@ interface ResolvedMerge extends Sides {
   resolved: string
   /** The files that the user has changed on `branch` for another reason, as `resolved` has them, too. */
   unrelated: { files: readonly string[]; branch: string }
-  /** Also takes over what `resolved` has changed in files without conflicts, but for these: one side may need it to work with the other. */
+  /**
+   * With it, what `resolved` has changed in files without conflicts is taken over, too, but for these files: one side may
+   * need such a change to work with the other. Without it, only the files with conflicts are taken over.
+   */
   withOtherFilesBut?: readonly string[]
   message: string
 }

@@ -113,8 +113,8 @@ const isAmong = (allowedPaths: readonly string[]) => (path: string) =>
   allowedPaths.some(allowed => path === allowed || path.startsWith(`${allowed}/`))
 
 /**
- * Where the program has no business, a file that it doesn't name is rather the user's: they work on the code while an agent writes a
- * document.
+ * Where the program has no business, a file that it doesn't name is rather the user's: they work on the code while an
+ * agent writes a document.
  */
 function suspectsOutside(allowedPaths: readonly string[], suspects: Suspects): Suspects {
   const isAllowed = isAmong(allowedPaths)
@@ -148,8 +148,8 @@ interface FolderState {
 const headCommit = async (handle: CheckoutHandle) => (await sha(handle, 'HEAD')) ?? ''
 
 /**
- * Stashes what the program has changed outside the allowed files. Commits with such changes are undone; the rest of them stays in the
- * folder, and so does what the user may have saved meanwhile.
+ * Stashes what the program has changed outside the allowed files. Commits with such changes are undone; the rest of
+ * them stays in the folder, and so does what the user may have saved meanwhile.
  */
 async function stashUnexpected(
   handle: CheckoutHandle,

@@ -52,8 +52,9 @@ async function readRecord(handle: Pick<CheckoutHandle, 'gitDir'>): Promise<Users
 }
 
 /**
- * By path: whether the file belongs to the product, as the user had said before the application was updated to this record. It counts
- * until the next check begins: a half-written README that they had left out would go along with an approval right after the update.
+ * By path: whether the file belongs to the product, as the user had said before the application was updated to this
+ * record. It counts until the next check begins: a half-written README that they had left out would go along with an
+ * approval right after the update.
  */
 async function choicesBeforeUpdate({ gitDir }: Pick<CheckoutHandle, 'gitDir'>) {
   const text = await readFile(join(gitDir, 'plovin', 'users-choices.json'), 'utf8').catch(() => '')

@@ -27,7 +27,10 @@ export async function keepCommits(
     : null
 }
 
-/** Like `keepCommits`, also where other branches have the commit in their history: nobody finds it there. Gives the branch's name. */
+/**
+ * Like `keepCommits`, also where other branches have the commit in their history: nobody finds it there. Gives the
+ * branch's name.
+ */
 export async function keepAnyway(handle: CheckoutHandle, commit: string): Promise<string> {
   const branch = keptBranch(commit)
   await must(handle, ['branch', '--force', '--no-track', branch, commit])

@@ -27,8 +27,9 @@ export async function filesOfAgentsCommits(handle: CheckoutHandle, since: string
 }
 
 /**
- * The commits that people have made themselves, the newest first, but with merges before all others. One of the application's that somebody has amended
- * counts as theirs: its author's time is then older than its commit. A merge counts only when somebody has changed something in it.
+ * The commits that people have made themselves, the newest first, but with merges before all others. One of the
+ * application's that somebody has amended counts as theirs: its author's time is then older than its commit. A merge
+ * counts only when somebody has changed something in it.
  */
 export async function ownCommits(
   handle: CheckoutHandle,

@@ -71,7 +71,8 @@ export async function bringStage(
     if (await sha(handle, conflict)) await must(handle, ['update-ref', '-d', conflict])
     await record(runId, { action: 'merge', branch, base, sha: merge })
   } catch (error) {
-    // Remembers where the branch was: commits after that resolve the conflict. Without all that was approved, they would leave some out.
+    // Remembers where the branch was: commits after that resolve the conflict. Without all that was approved, they
+    // would leave some out.
     if (error instanceof GitError && error.isConflict) {
       if (!(await sha(handle, localRef(branch)))) await must(handle, ['branch', '--quiet', branch, commit])
       await moveBranch(handle, branch, commit)

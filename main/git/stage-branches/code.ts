@@ -107,8 +107,8 @@ interface Checked<T> {
   /** Files that the check has written, besides its results. A new folder stands for all below it. */
   wrote: string[]
   /**
-   * Files that the user has changed meanwhile. Of a check that may write, only those are known that had changes of theirs before: while it
-   * runs, they go on with these.
+   * Files that the user has changed meanwhile. Of a check that may write, only those are known that had changes of
+   * theirs before: while it runs, they go on with these.
    */
   others: string[]
 }

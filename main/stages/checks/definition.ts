@@ -139,8 +139,8 @@ export interface CheckState {
   /** Identifies the state of the code that the last attempt ran on. Null: the attempt has no result. */
   code: string | null
   /**
-   * The last attempt has left out the user's files that aren't part of the product. So it has to run again when they pick others. The
-   * other checks have seen all files.
+   * The last attempt has left out the user's files that aren't part of the product. So it has to run again when they
+   * pick others. The other checks have seen all files.
    */
   isOfProduct: boolean
   /** Ids of findings such as "Docker isn’t running", from an attempt that had no result. The next attempt replaces them. */

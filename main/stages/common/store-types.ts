@@ -71,8 +71,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
    */
   approves?(record: R): { what: string; pieces: unknown } | null
   /**
-   * What the computer that has made the result says of others' work in it, in sentences. Without it, the reasons for which its run waits
-   * for a person.
+   * What the computer that has made the result says of others' work in it, in sentences. Without it, the reasons for
+   * which its run waits for a person.
    */
   ownWorkTold?(record: R): readonly string[]
   /** The phase that is up for approval, where each phase has a branch of its own. */

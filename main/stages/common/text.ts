@@ -134,8 +134,8 @@ export function effortOf(value: unknown): Effort | null {
 }
 
 /**
- * Refuses an approval from anywhere but the stage's own screen: without this file of the user, the product may lack what an agent has
- * written, or what has made the checks pass.
+ * Refuses an approval from anywhere but the stage's own screen: without this file of the user, the product may lack
+ * what an agent has written, or what has made the checks pass.
  */
 export const undecidedText = (path: string): string =>
   `${path} has changes of the user that aren’t committed, and the product may need them. They have to say on the stage’s own screen whether it does.`

@@ -1,5 +1,5 @@
-// Which version is live follows from when the deployments have ended. Their computers say that, and with a wrong clock an old version
-// counted as live behind a newer one. None has ended before it began, or after the next one had begun.
+// Which version is live follows from when the deployments have ended. Their computers say that, and with a wrong clock
+// an old version counted as live behind a newer one. None has ended before it began, or after the next one had begun.
 
 import type { Migration } from '../records'
 

@@ -164,8 +164,8 @@ export function talkDrive(record: Stage06Memory): Result<Stage06View> {
 }
 
 /**
- * Ids of messages for which an answer was begun here by itself, or by an approval. Each tries it once: what has failed may be mended
- * by the time of the approval, and when it fails once more, the next approval comes through without it.
+ * Ids of messages for which an answer was begun here by itself, or by an approval. Each tries it once: what has failed
+ * may be mended by the time of the approval, and when it fails once more, the next approval comes through without it.
  */
 const answersBegun = { byItself: new Set<string>(), byApproval: new Set<string>() }
 

@@ -133,8 +133,8 @@ async function ranScripts(
 ): Promise<(part: RepoFacts) => boolean> {
   const pathIn = await pathMapperFor(repo.root)
   const scripts = notes.map(note => ({ ...note, dir: posix.join(repo.dir, pathIn(note.cwd) ?? '') }))
-  // A script may go on in a folder below its package, as after "cd src". It may also go into the folder of another package, so the names have
-  // to be the same as well.
+  // A script may go on in a folder below its package, as after "cd src". It may also go into the folder of another
+  // package, so the names have to be the same as well.
   return part =>
     scripts.some(
       ({ dir, packageName, script }) =>

@@ -24,9 +24,9 @@ import { type Answer, refuse } from './control'
 import { keepPicked, pickedBefore } from './pick-files'
 
 /**
- * `mark` tells what the user was shown. The approval is refused when that has changed since. `belonging` are those of their
- * uncommitted files that belong to the product. Only the stage's own screen has ticks for them: an approval from anywhere else is for
- * those that they have picked before.
+ * `mark` tells what the user was shown. The approval is refused when that has changed since. `belonging` are those of
+ * their uncommitted files that belong to the product. Only the stage's own screen has ticks for them: an approval from
+ * anywhere else is for those that they have picked before.
  */
 export const approve = (
   projectId: string,

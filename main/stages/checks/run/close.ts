@@ -15,15 +15,15 @@ import { writeBuildResult } from './document'
 import { queueCheck } from './queue'
 
 /**
- * The checks whose results are of older code, as after a fix. The LLM review is left out: it costs money, and reads the changes in its next
- * round.
+ * The checks whose results are of older code, as after a fix. The LLM review is left out: it costs money, and reads the
+ * changes in its next round.
  */
 export const outdatedChecks = ({ checks, code: currentCode }: Pick<Stage07Memory, 'checks' | 'code'>) =>
   checks.filter(({ def, code }) => def.key !== 'llm_review' && code !== null && code !== currentCode)
 
 /**
- * Queues the checks whose results are of older code. Answers whether there are any. After a stopped fix nothing is queued, since the user
- * isn't done with the code.
+ * Queues the checks whose results are of older code. Answers whether there are any. After a stopped fix nothing is
+ * queued, since the user isn't done with the code.
  */
 export async function queueOutdated(record: Stage07Memory, { env }: Drive): Promise<boolean> {
   record.code = (await currentCode(targetOf(record), { env })).code

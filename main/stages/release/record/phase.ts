@@ -32,8 +32,8 @@ const isOfEarlierVersion = ({ entries }: Stage10Memory, deployment: Deployment):
   isRollback(deployment) || entries[deployment.id]?.redeploy === true
 
 /**
- * Whether the deployment tells of itself in the run of an earlier release, since it brings out a version that was live before. Then this
- * stage's own run waits for the next version, and nothing is approved when the deployment ends.
+ * Whether the deployment tells of itself in the run of an earlier release, since it brings out a version that was live
+ * before. Then this stage's own run waits for the next version, and nothing is approved when the deployment ends.
  */
 export function borrowsRun(record: Stage10Memory, deployment: Deployment): boolean {
   if (isRollback(deployment)) return true
