@@ -14,7 +14,7 @@ import { existingPaths } from '../exists'
 import { forgetReports, suspectsByReports } from './agents-reports'
 import { stashFilesAs } from './move-to-stash'
 import { changedPaths, type Files, filesOfTree, saveFolder } from './own-index'
-import { reformatted } from './reformatted'
+import { isPaper, reformatted } from './reformatted'
 import { filesWithLoss } from './still-there'
 import type { Suspects } from './unnamed-files'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
@@ -195,8 +195,8 @@ async function changedSince(
   const allChanged = changedPaths(savedFiles, currentFiles)
   const suspectOf = suspectsAmong(allChanged)
   const suspects = new Map(allChanged.map(path => [path, suspectOf(path)]))
-  const unsure = allChanged.filter(path => suspects.get(path) === 'unsure')
-  for (const path of await reformatted(handle, unsure, savedFiles, currentFiles)) suspects.set(path, 'agent')
+  const papers = allChanged.filter(path => suspects.get(path) === 'unsure' && isPaper(path))
+  for (const path of await reformatted(handle, papers, savedFiles, currentFiles)) suspects.set(path, 'agent')
   const changed = [...suspects].flatMap(([path, suspect]) => (suspect === 'user' ? [] : path))
   const isCopy = copyFinder(handle, usersPaths(handle, committed, savedFiles), committed, savedFiles)
 
@@ -219,9 +219,16 @@ async function changedSince(
     if (!writer || writer === 'unsure') lost.push(path)
   }
   const hidden = await ignoredSince(handle, lost, savedFiles, currentFiles)
+  /** An agent's formatter has gone over them. They are as much the user's as before. */
+  const onlyFormatted = new Set(await reformatted(handle, [...users], savedFiles, currentFiles))
+  const earlierWriter = (path: string) => writerBefore(path, savedFiles.get(path))
 
-  const written = changed.filter(path => !hidden.has(path))
+  // The record has no place for what is the user's alone.
+  const written = changed.filter(
+    path => !hidden.has(path) && !(onlyFormatted.has(path) && earlierWriter(path) === null),
+  )
   const writerNow = (path: string) => {
+    if (onlyFormatted.has(path) && earlierWriter(path) === 'unsure') return 'unsure'
     if (suspects.get(path) === 'unsure' && !agentsFiles.has(path)) return 'unsure'
     return users.has(path) || suspects.get(path) === 'both' ? 'both' : 'agent'
   }

@@ -19,6 +19,7 @@ import { noteOf } from '../stage-branches/notes'
 import { readStageFile } from '../stage-branches/read-file'
 import { hold } from './hold'
 import type { Suspect } from './unnamed-files'
+import { usersFiles } from './users-files'
 import { writeInside } from './write-inside'
 
 const SPEC = '.vask/specs/SPEC.md'
@@ -568,6 +569,21 @@ test('a README that a command has only formatted is committed, and one with new 
     expect((await commitPhase(phase, { subject: 'style: format' })).commit?.files).toEqual(['use.md'])
   })
   expect(shop.status()).toBe(' M README.md')
+})
+
+test('what the user hasn’t committed is theirs also when an agent’s formatter has gone over it', async () => {
+  const shop = gitProject()
+  const write = (item: string, quote: string) => {
+    shop.write('salaries.md', `${item} Ann 5000\n`)
+    shop.write('README.md', `${item} half a thought\n`)
+    shop.write('draft.js', `pay(${quote}Ann${quote})\n`)
+  }
+  write('*', '"')
+  const format = async () => write('-', "'")
+  await hold(shop.stage(6), {}, tree => tree.guard('build', format))
+  expect(await usersFiles(shop.checkout)).toEqual(
+    ['README.md', 'draft.js', 'salaries.md'].map(path => ({ path, belongs: false, asks: true })),
+  )
 })
 
 test('a file of the user that an agent moves or copies stays out of all commits, and one that it makes executable doesn’t', async () => {

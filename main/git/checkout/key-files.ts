@@ -8,11 +8,14 @@ import { hasWholeKey } from '../../../common/private-keys'
 const LOOKED_AT = 16 * 1024
 
 /** Tests have keys of their own, which open nothing. */
-const FOR_TESTS = /(?:^|\/)(?:tests?|__\w+__|specs?|e2e|fixtures?|test-?data|mocks?|examples?)\//i
+const TESTS_FOLDER = /(?:^|\/)(?:tests?|__\w+__|specs?|e2e|fixtures?|test-?data|mocks?|examples?)\//i
+/** "login.test.ts", "login_test.go", "test_login.py", "LoginTest.java" */
+const TEST_CODE =
+  /[._-](?:test|spec)\.(?:[cm]?[jt]sx?|go|py|rb|dart|exs)$|(?:^|\/)test_[^/]*\.py$|Tests?\.(?:java|kt|cs|php|swift)$/
 
 /** Whether the file would give somebody access to whoever reads it. */
 export const isKeyFile = (checkout: string, path: string): boolean =>
-  !FOR_TESTS.test(path) && hasWholeKey(beginningOf(join(checkout, path)))
+  !TESTS_FOLDER.test(path) && !TEST_CODE.test(path) && hasWholeKey(beginningOf(join(checkout, path)))
 
 /** The first characters of a text. Empty: there is no such file, or it is a link. */
 export function beginningOf(file: string, mostBytes = LOOKED_AT): string {
