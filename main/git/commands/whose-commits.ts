@@ -34,14 +34,14 @@ export async function filesOfAgentsCommits(handle: CheckoutHandle, since: string
 export async function ownCommits(
   handle: CheckoutHandle,
   range: readonly string[],
-  { originalsIn, isDraft = () => false, withUnnamed = false }: OwnOptions = {},
+  { originalsIn, approvedBase, isDraft = () => false, withUnnamed = false }: OwnOptions = {},
 ): Promise<OwnCommit[]> {
   const all = await readCommits(handle, range)
   const commits = all.filter(({ isMerge }) => !isMerge)
   const merges = await mergesWithMore(
     handle,
     all.filter(({ isMerge }) => isMerge),
-    originalsIn,
+    approvedBase,
   )
   const ownOrDrafts = commits.filter(commit => !commit.isOurs || isDraft(commit))
   const rewritten = ownOrDrafts.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
@@ -62,7 +62,7 @@ export async function ownCommits(
 async function mergesWithMore(
   handle: CheckoutHandle,
   merges: readonly Commit[],
-  originalsIn: OwnOptions['originalsIn'],
+  approvedBase: OwnOptions['approvedBase'],
 ): Promise<OwnCommit[]> {
   const peoples = merges.filter(({ isOurs }) => !isOurs)
   if (!peoples.length) return []
@@ -74,27 +74,27 @@ async function mergesWithMore(
   for (const merge of peoples) {
     const { sha, subject, isMerge, isAsMade } = merge
     if (!changes.includes(`${sha}\ndiff --cc `)) continue
-    const hasMore = !isAsMade || (await changesMoreThanConflicts(handle, merge, originalsIn))
+    const hasMore = !isAsMade || (await changesMoreThanConflicts(handle, merge, approvedBase))
     if (hasMore) found.push({ sha, subject, isMerge })
   }
   return found
 }
 
 /**
- * Whether the merge has changed files that had no conflict, and that aren't the same in `originalsIn`. False where this git
- * can't tell.
+ * Whether the merge has changed files that had no conflict, and that aren't the same in `approvedBase`. False where this
+ * git can't tell.
  */
 async function changesMoreThanConflicts(
   handle: CheckoutHandle,
   { sha, parents: [ours = '', theirs = ''] }: Commit,
-  originalsIn: OwnOptions['originalsIn'],
+  approvedBase: OwnOptions['approvedBase'],
 ): Promise<boolean> {
   const merged = await tryMerge(handle, ours, theirs)
   if (!merged) return false
   const changed = await differing(handle, merged.tree, sha)
   const more = changed.filter(path => !merged.conflicts.includes(path))
-  if (!more.length || !originalsIn) return more.length > 0
-  const news = await differing(handle, originalsIn, sha)
+  if (!more.length || !approvedBase) return more.length > 0
+  const news = await differing(handle, approvedBase, sha)
   return more.some(path => news.includes(path))
 }
 
@@ -104,6 +104,8 @@ interface OwnOptions {
    * application's commits are originals, wherever they are.
    */
   originalsIn?: string | null
+  /** The end of the approved base branch. What somebody has written into a merge doesn't count where that branch has it, too. */
+  approvedBase?: string | null
   /**
    * Whether a commit of the application is a draft that somebody has merged before it was approved. It counts as theirs
    * then.

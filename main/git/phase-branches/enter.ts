@@ -22,7 +22,7 @@ import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { withNewestProject } from '../stage-branches/as-it-is-now'
 import { isUserBranch } from '../stage-branches/enter'
-import { absorbRemoteHistory, mergeRemoteBranch } from '../stage-branches/join-remote'
+import { absorbHistory, mergeRemoteBranch } from '../stage-branches/join-remote'
 import { findMissingWork, unpublishedWorkOf } from '../stage-branches/not-here'
 import { prepareBase } from '../stage-branches/prepare-base'
 import { phaseBranchOf } from './names'
@@ -172,7 +172,7 @@ async function makeBranch(
   if (!keptHere || !(await isAncestor(handle, tips.remote, localRef(keptHere)))) {
     onLine(`git branch ${await keepAnyway(handle, tips.remote)}`)
   }
-  await absorbRemoteHistory(handle, branch, { isLeftOut: true })
+  await absorbHistory(handle, branch, { isLeftOut: true })
   // Pushed at once, so that nobody goes on with the old phase elsewhere.
   await push(handle, branch)
 }

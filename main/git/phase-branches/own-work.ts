@@ -76,6 +76,7 @@ async function ownWorkUpTo(
   const others = project.stages.filter(({ number }) => number !== stage.number)
   const isDraft = isDraftOf({ ...project, stages: others })
   const onBranch = await ownCommits(handle, [...tips, '--not', ...merged, ...(start ? [start] : [])], {
+    approvedBase,
     isDraft,
     withUnnamed,
   })
@@ -83,6 +84,7 @@ async function ownWorkUpTo(
   const before = hasBegunWithMore
     ? await ownCommits(handle, [start, '--not', ...merged], {
         originalsIn: approvedBase,
+        approvedBase,
         // An agent's own commits name no project. There, they can only come from the branch of another stage.
         isDraft: commit => !commit.project || isDraft(commit),
       })

@@ -13,6 +13,7 @@ import { record } from '../run-log'
 import { approvedCommit, isToBeMerged, noteSeen } from './approved-commit'
 import { bringToBase } from './bring'
 import { codeOf } from './code'
+import { absorbHistory } from './join-remote'
 import { conflictRef, joinParagraphs, stageLabel, stageSubject, trailers } from './names'
 import type { StageTarget } from './records'
 import { resolutionOf } from './resolution'
@@ -79,6 +80,10 @@ export async function bringStage(
       await must(handle, ['update-ref', conflict, localRef(branch)])
     }
     throw error
+  }
+  // The merge was made again without what nobody has approved. The branch goes on from there, and still has that.
+  if (resolved && !(await isAncestor(handle, resolved, localRef(branch)))) {
+    await absorbHistory(handle, branch, { theirs: resolved })
   }
   if (commit !== source) await moveBranch(handle, branch, commit)
   return commit

@@ -59,7 +59,7 @@ export async function mergeRemoteBranch(
         await goTo(handle, branch)
         await mergeBaseInto(handle, base, branch)
       }
-      await absorbRemoteHistory(handle, branch, { isLeftOut })
+      await absorbHistory(handle, branch, { isLeftOut })
       return true
     }
     const approved = await approvedTip(handle, base)
@@ -89,20 +89,19 @@ export async function mergeRemoteBranch(
 const subjectOf = (branch: string) => `Merge remote-tracking branch 'origin/${branch}'`
 
 /**
- * Makes the remote's commits part of the branch's history without their content, so that the branch can be pushed.
+ * Makes other commits part of the branch's history without their content: those of the remote's branch, so that this one can be
+ * pushed, or those up to `theirs`.
  * `isLeftOut`: the branch doesn't have that content in another form either. The message says so, since other computers may
  * still have these commits on their branch, and have to keep them (`keepCommits`).
  */
-export async function absorbRemoteHistory(
+export async function absorbHistory(
   handle: CheckoutHandle,
   branch: string,
-  { isLeftOut = false } = {},
+  { isLeftOut = false, theirs = remoteRef(branch) } = {},
 ): Promise<void> {
   const ours = localRef(branch)
-  const theirs = remoteRef(branch)
-  const message = isLeftOut
-    ? joinParagraphs(subjectOf(branch), LEFT_OUT + (await sha(handle, theirs)))
-    : subjectOf(branch)
+  const subject = theirs === remoteRef(branch) ? subjectOf(branch) : `Merge what was approved into ${branch}`
+  const message = isLeftOut ? joinParagraphs(subject, LEFT_OUT + (await sha(handle, theirs))) : subject
   const parents = ['-p', ours, '-p', theirs]
   const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, ...parents, '-m', message]
   const commit = (await must(handle, args)).trim()

@@ -184,6 +184,35 @@ test.each([
   expect(await ownWork(shop.stage(9))).toMatchObject([{ subject: 'Change own.txt' }])
 })
 
+test('what somebody commits on the branch while a conflict waits there is named by the next approval, and not published before', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'ours\n')
+  const colleague = shop.colleague()
+  colleague.commit(SPEC, 'theirs\n')
+  colleague.git('push', '--quiet')
+  await approveAll(shop, 1)
+
+  shop.commit('diary.txt', 'private')
+  expect(() => shop.git('merge', 'origin/main')).toThrow()
+  shop.write('README.md', 'fits both\n')
+  shop.commit(SPEC, 'both\n')
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect(shop.remote.git('grep', '', 'main').split('\n')).toEqual([
+    `main:${SPEC}:both`,
+    'main:README.md:fits both',
+  ])
+
+  Object.assign(shop.stage(1).stage, { status: 'running', gate: { approvedAt: null } })
+  await workOn(shop, 'the next round\n')
+  expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change diary.txt' }])
+  await approveAll(shop, 1)
+  expect(shop.remote.git('grep', '', 'main').split('\n')).toEqual([
+    `main:${SPEC}:the next round`,
+    'main:README.md:fits both',
+    'main:diary.txt:private',
+  ])
+})
+
 test('whoever copies the commands that resolve a conflict publishes nothing that they haven’t committed', async () => {
   const shop = gitProject()
   shop.commit('notes.txt', 'for everybody\n')

@@ -1,11 +1,13 @@
 // Finds how the user has resolved the conflict that the merge of an approved stage had.
 
 import { filesBeside, mergeAsResolved } from '../checkout/as-resolved'
-import type { CheckoutHandle } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { hasRemote } from '../commands/has-remote'
+import { isAncestor } from '../commands/is-ancestor'
 import { mergeBase } from '../commands/merge-base'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
+import { ownCommits } from '../commands/whose-commits'
 
 interface Conflict {
   /** The reference that marks where the branch ended when the merge had the conflict. */
@@ -28,7 +30,7 @@ export async function resolutionOf(handle: CheckoutHandle, conflict: Conflict): 
 
 /**
  * To resolve a conflict with main, most people merge their own main, and with it what they have committed there themselves. And
- * `before` the conflict, the branch may have gone on since its approval. Nobody has approved either, so the merge is made again
+ * the branch may have gone on since its approval, `before` the conflict was found or later. Nobody has approved either, so the merge is made again
  * without them. Null: `resolved` has nothing of that kind.
  */
 async function withoutUnapproved(
@@ -41,7 +43,10 @@ async function withoutUnapproved(
   if (!tip || !ownMain || !(await hasRemote(handle))) return null
   const sides = { onto: commit, other: tip }
   const onMain = await filesBeside(handle, ownMain, sides)
-  const addedLate = await filesBeside(handle, before, sides)
+  const addedLate = [
+    ...(await filesBeside(handle, before, sides)),
+    ...(await filesAddedByHand(handle, resolved, { ...sides, since: [before, ownMain] })),
+  ]
   if (!onMain.length && !addedLate.length) return null
   return mergeAsResolved(handle, {
     ...sides,
@@ -50,4 +55,23 @@ async function withoutUnapproved(
     withOtherFilesBut: addedLate,
     message: `Merge ${base} into ${branch}`,
   })
+}
+
+/**
+ * The files of what people have committed themselves on the branch since the conflict, but for merges. Where nobody has merged the two
+ * sides, such a commit is what resolves the conflict, and there are none.
+ */
+async function filesAddedByHand(
+  handle: CheckoutHandle,
+  resolved: string,
+  { onto, other, since }: { onto: string; other: string; since: readonly string[] },
+): Promise<string[]> {
+  for (const side of [onto, other]) {
+    if (!(await isAncestor(handle, side, resolved))) return []
+  }
+  const own = await ownCommits(handle, [resolved, '--not', onto, other, ...since])
+  const commits = own.flatMap(({ sha, isMerge }) => (isMerge ? [] : sha))
+  if (!commits.length) return []
+  const show = ['show', '--no-renames', '--name-only', '--format=', '-z']
+  return (await must(handle, [...show, ...commits, '--'])).split('\0').filter(Boolean)
 }
