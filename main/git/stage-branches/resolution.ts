@@ -30,8 +30,8 @@ export async function resolutionOf(handle: CheckoutHandle, conflict: Conflict): 
 
 /**
  * To resolve a conflict with main, most people merge their own main, and with it what they have committed there themselves. And
- * the branch may have gone on since its approval, `before` the conflict was found or later. Nobody has approved either, so the merge is made again
- * without them. Null: `resolved` has nothing of that kind.
+ * the branch may have gone on since its approval, up to `before`, where it ended when the conflict was found, or later. Nobody has
+ * approved either, so the merge is made again without them. Null: `resolved` has nothing of that kind.
  */
 async function withoutUnapproved(
   handle: CheckoutHandle,
