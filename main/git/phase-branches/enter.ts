@@ -10,6 +10,7 @@ import { switchTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
 import { type BranchTips, tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
+import { differing } from '../commands/differing'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
@@ -163,7 +164,9 @@ async function makeBranch(
   { branch, base, start, tips, onLine }: Beginning,
 ): Promise<void> {
   const losing = [localRef(branch), ...(await placesOfTrials(handle, base))]
-  const keptHere = tips.local ? await keepCommits(handle, localRef(branch), ...losing) : null
+  const keep = async (tip: string) =>
+    (await isTakenOff(handle, tip, start)) ? keepAnyway(handle, tip) : keepCommits(handle, tip, ...losing)
+  const keptHere = tips.local ? await keep(tips.local) : null
   if (keptHere) onLine(`git branch ${keptHere}`)
   onLine(`git switch ${tips.local ? '-C' : '-c'} ${branch} ${base}`)
   await switchTo(handle, ['--force-create', branch, '--no-track', start], branch)
@@ -175,4 +178,15 @@ async function makeBranch(
   await absorbHistory(handle, branch, { isLeftOut: true })
   // Pushed at once, so that nobody goes on with the old phase elsewhere.
   await push(handle, branch)
+}
+
+/**
+ * Whether somebody has tried this work out on the base branch and taken it off again: `start` has it in its history, and the files of
+ * its last commit are as they were before.
+ */
+async function isTakenOff(handle: CheckoutHandle, tip: string, start: string): Promise<boolean> {
+  if (!(await isAncestor(handle, tip, start))) return false
+  const changed = await differing(handle, `${tip}^`, tip)
+  const changedSince = new Set(await differing(handle, `${tip}^`, start))
+  return changed.length > 0 && !changed.some(path => changedSince.has(path))
 }

@@ -470,6 +470,22 @@ test('what others have pushed and doesn’t go together with the phase stops it 
   expect(shop.remote.at(BRANCH, 'a.ts')).toBe('both')
 })
 
+test('work that was tried out on main and taken off again keeps a name when a new phase takes its branch', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.make('old.ts', 'first round\n')
+  await commitPhase(phase, { subject: 'feat: old' })
+  const ours = shop.git('rev-parse', 'HEAD')
+  shop.git('switch', '--quiet', 'main')
+  shop.git('merge', '--quiet', '--ff', BRANCH)
+  shop.git('revert', '--no-edit', 'HEAD')
+  shop.git('push', '--quiet', 'origin', 'main')
+
+  await enterPhase({ ...phase, phase: { ...phase.phase, isNew: true } })
+  expect(shop.git('rev-parse', `plovin-kept-${ours.slice(0, 10)}`)).toBe(ours)
+})
+
 test('a new phase with the name of a merged one begins with the base branch as it is now', async () => {
   const shop = gitProject()
   const phase = phaseOf(shop)

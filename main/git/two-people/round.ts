@@ -88,12 +88,15 @@ export class Round {
 
   private async approvePhase(person: Person, unit: Unit, phase: Phase): Promise<void> {
     const choice = this.dice.pick<'here' | Merging>(['here', 'merge', 'squash', 'rebase'])
-    const how = person.isOnline ? choice : 'here'
+    let how = person.isOnline ? choice : 'here'
     const head = await this.order(person, `${person.name} looks at ${unit.branch}`, 'seePhase', unit)
     if (!head.value) return
     if (how !== 'here') {
       const pushed = await this.order(person, 'It is pushed', 'pushPhase', unit)
       if (pushed.value !== null) return
+      // No pull request can be opened for what main has in its history already, as after a trial that was pushed.
+      const isNew = await this.world.git(this.world.remote, 'rev-list', '-1', `main..${unit.branch}`)
+      if (!isNew) how = 'here'
     }
 
     const named = await this.order(person, `${person.name} approves it`, 'name', unit)
