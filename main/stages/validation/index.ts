@@ -4,10 +4,8 @@ import { ok } from '../../core/result'
 import { registerStage } from '../../pipeline'
 import { stage09 } from './operations'
 import { userScenarios } from './plan/scenarios'
-import { waiversOf } from './record/waivers-file'
 import type { LatestValidation } from './records'
 import { store } from './store'
-import { scenarioWaiver } from './verdict/waivers'
 
 export { ValidationBrowser } from './browser/browser'
 
@@ -19,9 +17,7 @@ export async function latestValidation(projectId: string): Promise<LatestValidat
   const latest = await store.use(projectId, ({ plan, scenarios, locale }) => {
     if (!plan) return ok(null)
     const passed = scenarios.filter(({ status }) => status === 'passed' || status === 'flaky').length
-    const waivers = waiversOf(projectId)
-    const ignored = scenarios.flatMap(scenario => (scenarioWaiver(waivers, scenario) ? scenario.key : []))
-    return ok({ scenarios, passed, locale, signedIn: userScenarios(plan), ignored })
+    return ok({ scenarios, passed, locale, signedIn: userScenarios(plan) })
   })
   return latest.ok ? latest.data : null
 }

@@ -261,6 +261,4 @@ export interface LatestValidation {
   locale: string | null
   /** Keys of the scenarios that need a signed-in user. */
   signedIn: string[]
-  /** Keys of the scenarios whose failure the reviewer ignores. */
-  ignored: string[]
 }

@@ -133,13 +133,6 @@ test.each<[string, Partial<typeof tool>]>([
   ['Not connected · HTTP checks only', { status: 'disconnected', optional: true }],
 ])('a tool reads “%s”', (text, more) => expect(toolLine({ ...tool, ...more }).text).toBe(text))
 
-test.each([
-  ['docker', 'danger'],
-  ['cloudflare', 'neutral'],
-])('that %s isn’t connected is said in the tone “%s”', (toolId, tone) =>
-  expect(toolLine({ ...tool, toolId, status: 'disconnected' }).tone).toBe(tone),
-)
-
 test('times name their day unless it is today', () => {
   const at = new Date(2026, 2, 5, 9, 5)
   const since = at.toISOString()

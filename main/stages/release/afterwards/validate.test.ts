@@ -3,7 +3,6 @@
 import { expect, test } from 'vitest'
 import { must } from '../../../session/for-tests'
 import { deployedShop, planOf } from '../../validation/for-tests'
-import { stage09 } from '../../validation/operations'
 import { store } from '../store'
 import { endValidation, validateRelease } from './validate'
 
@@ -16,19 +15,18 @@ test('what a visitor does is tried on production, until the next release', async
   validateRelease(record, released)
   await expect.poll(ended).toMatchObject({ status: 'skipped', note: 'No validation scenarios to run.' })
 
-  const plan = planOf(['/', 'Tickets'], ['/prices', 'Prices'], ['/', 'Ana'], ['/', 'Vouchers'])
+  const plan = planOf(['/', 'Tickets'], ['/prices', 'Prices'], ['/', 'Ana'])
   plan.scenarios[2]!.as = 'user'
   plan.signIn = { path: '/login', click: null }
   t.planScenarios(plan)
   await t.validate()
-  must(await stage09.ignore(t.id, { kind: 'scenario', id: 'S-04' }, 'They come next year.'))
   t.pages['/prices'] = [500, 'It has another database here.']
   validateRelease(record, released)
   await expect.poll(ended).toEqual({
     status: 'failed',
     passed: 1,
     total: 2,
-    note: 'Failed on production: S-02. 1 signed-in scenario not run on production. 1 ignored scenario not run on production.',
+    note: 'Failed on production: S-02. 1 signed-in scenario not run on production.',
   })
 
   validateRelease(record, released)

@@ -70,15 +70,12 @@ async function validate(record: Stage10Memory, released: ReleasedAt, signal: Abo
     return
   }
 
-  // Scenarios for which somebody has to sign in are left out: they would need an account on production. So are those that the
-  // reviewer has released the version without.
-  const { signedIn, ignored } = latest
-  const signedOut = latest.scenarios.filter(({ key }) => !signedIn.includes(key))
-  const scenarios = signedOut.filter(({ key }) => !ignored.includes(key))
-  const skippedNotes = [
-    [latest.scenarios.length - signedOut.length, 'signed-in scenario'] as const,
-    [signedOut.length - scenarios.length, 'ignored scenario'] as const,
-  ].flatMap(([count, what]) => (count ? `${plural(count, what)} not run on production.` : []))
+  // Scenarios for which somebody has to sign in are left out: they would need an account on production.
+  const scenarios = latest.scenarios.filter(({ key }) => !latest.signedIn.includes(key))
+  const skippedCount = latest.scenarios.length - scenarios.length
+  const skippedNote = skippedCount
+    ? `${plural(skippedCount, 'signed-in scenario')} not run on production.`
+    : null
 
   const total = scenarios.length
   const failed = total
@@ -88,7 +85,7 @@ async function validate(record: Stage10Memory, released: ReleasedAt, signal: Abo
     : []
   const passed = total - failed.length
   const failedNote = failed.length ? `Failed on production: ${failed.join(', ')}` : null
-  const note = [failedNote, skippedNotes.join(' ')].filter(Boolean).join('. ') || null
+  const note = [failedNote, skippedNote].filter(Boolean).join('. ') || null
   show({ status: validationStatus(failed.length, total), passed, total, note })
 
   const { runId, deploymentId } = released

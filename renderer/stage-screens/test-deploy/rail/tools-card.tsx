@@ -19,7 +19,7 @@ interface ToolLine {
 const DAY_MS = 86_400_000
 
 export function toolLine(tool: Tool, now = Date.now()): ToolLine {
-  const { toolId, status, lastUsedAt, tokenExpiry, since, optional } = tool
+  const { status, lastUsedAt, tokenExpiry, since, optional } = tool
   switch (status) {
     case 'connected': {
       const lastUse = lastUsedAt ? `used ${relativeTime(lastUsedAt, now)}` : 'idle'
@@ -35,12 +35,10 @@ export function toolLine(tool: Tool, now = Date.now()): ToolLine {
       const date = isToday(since, now) ? '' : ` · ${formatDate(since)}`
       return { text: `Unreachable since ${hhmm(since)}${date}`, tone: 'danger', dot: 'danger' }
     }
-    default: {
-      if (optional) return { text: 'Not connected · HTTP checks only', tone: 'neutral', dot: 'neutral' }
-      // Without Cloudflare, a deployment only needs an address that leads there already: nothing is wrong then.
-      const isNeeded = toolId !== 'cloudflare'
-      return { text: 'Not connected', tone: isNeeded ? 'danger' : 'neutral', dot: 'neutral' }
-    }
+    default:
+      return optional
+        ? { text: 'Not connected · HTTP checks only', tone: 'neutral', dot: 'neutral' }
+        : { text: 'Not connected', tone: 'danger', dot: 'neutral' }
   }
 }
 
