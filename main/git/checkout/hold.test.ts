@@ -18,7 +18,7 @@ import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
 import { readStageFile } from '../stage-branches/read-file'
 import { hold } from './hold'
-import type { Suspect } from './unnamed-files'
+import { lookerAtUnnamed, type Suspect } from './unnamed-files'
 import { usersFiles } from './users-files'
 import { writeInside } from './write-inside'
 
@@ -216,6 +216,24 @@ test('an agent’s work that the user has stashed along with theirs is missed, a
   await hold(shop.stage(6), {}, async tree => {
     const own = ['README.md', 'cart.ts', 'list.ts']
     expect(await tree.uncommitted()).toMatchObject({ own, users: ['mine.txt'] })
+  })
+})
+
+test('who stashes their own code while an agent’s command runs has taken nothing away from the agent', async () => {
+  const shop = gitProject()
+  const files = ['a.js', 'b.js', 'c.js']
+  for (const file of files) shop.commit(file, 'old\n')
+  const stashMine = async () => {
+    for (const file of files) shop.write(file, 'mine\n')
+    shop.git('stash')
+  }
+  await hold(shop.stage(6), {}, async tree => {
+    await tree.guard('build', stashMine, undefined, changed => {
+      const lookAt = lookerAtUnnamed(shop.path, changed)
+      return path => lookAt(path, false)
+    })
+    shop.git('stash', 'pop')
+    expect(await tree.uncommitted()).toMatchObject({ own: [], users: files })
   })
 })
 

@@ -34,8 +34,8 @@ export async function ensureNotStashed(
     const missing = [...stashedFiles].flatMap(([path, content]) =>
       [filesBefore, filesNow].some(files => files.get(path) === content) ? [] : path,
     )
-    const suspectOf = suspects(missing)
-    const agentsFiles = missing.filter(path => suspectOf(path) === 'agent')
+    // Each by itself: “git stash” has just written them all at once, as a program of the agent would.
+    const agentsFiles = missing.filter(path => suspects([path])(path) === 'agent')
     if (!agentsFiles.length) continue
     noteWritten(handle, agentsFiles, stashedFiles)
     throw new GitError(

@@ -123,3 +123,15 @@ test('the user’s files are known also while another stage has the folder, and 
     expect(await asked()).toEqual([])
   })
 })
+
+test('packages that the product ignores aren’t taken for the user’s while an earlier stage’s branch is checked out', async () => {
+  const shop = gitProject()
+  shop.git('switch', '--quiet', '--create', 'phase')
+  shop.commit('.gitignore', 'node_modules\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.write('node_modules/cart/index.js', 'cart()\n')
+  shop.write('prices.js', '')
+  expect(await usersFiles(shop.checkout, { branch: 'phase' })).toMatchObject([{ path: 'prices.js' }])
+  // Nobody has the branch here.
+  expect(await usersFiles(shop.checkout, { branch: 'merged' })).toHaveLength(2)
+})

@@ -10,7 +10,9 @@ import { replaceFile } from '../../../common/node/replace-file'
 import type { UsersFile } from '../../../common/own-work'
 import type { Checkout } from '../checkout-types'
 import { SUBMODULE_MODE } from '../commands/add'
+import { tipsOf } from '../commands/branch-tips'
 import { askGit, type CheckoutHandle } from '../commands/git'
+import { fileIn } from '../stage-branches/read-file'
 import type { StageTarget } from '../stage-branches/records'
 import { isKeyFile } from './key-files'
 import { changedPaths, type Files, filesOfTree } from './own-index'
@@ -106,6 +108,8 @@ function answerTo({ answers }: UsersRecord, file: ChangedFile): Answer | null {
 interface UsersFilesOptions extends Pick<JobOptions, 'by'> {
   /** The user has mended something by hand. That may be in a file which they had left out, and have changed since. */
   mendsByHand?: boolean
+  /** The branch of the product that the files may belong to. The folder may be on another one. */
+  branch?: string | null
 }
 
 /** Nobody is asked for it. */
@@ -114,13 +118,15 @@ const keyFile = ({ path }: ChangedFile): UsersFile => ({ path, belongs: false, a
 /** The user's files, for whoever approves a phase or goes on after something was mended by hand. */
 export const usersFiles = (
   checkout: Checkout,
-  { mendsByHand = false, by }: UsersFilesOptions = {},
+  { mendsByHand = false, branch, by }: UsersFilesOptions = {},
 ): Promise<UsersFile[]> =>
   lockedGit(
     checkout,
     async handle => {
       const record = await readRecord(handle)
-      const files = await changedByUser(handle, !by && isHeld(checkout))
+      const changed = await changedByUser(handle, !by && isHeld(checkout))
+      const ignored = branch ? await ignoredOn(handle, branch, changed) : new Set()
+      const files = changed.filter(({ path }) => !ignored.has(path))
       const needed = await namedByCode(
         handle,
         files.flatMap(({ path, isUnsure }) => (isUnsure ? path : [])),
@@ -139,6 +145,26 @@ export const usersFiles = (
     },
     { by, onlyLooks: true },
   )
+
+/**
+ * Of these files, those that the branch's .gitignore covers. An earlier stage's branch has none yet: while that one is checked out,
+ * all installed packages look like new files of the user.
+ */
+async function ignoredOn(
+  handle: CheckoutHandle,
+  branch: string,
+  files: readonly ChangedFile[],
+): Promise<ReadonlySet<string>> {
+  const { local, remote } = await tipsOf(handle, branch)
+  const tip = local ?? remote
+  const rules = tip && files.length ? await fileIn(handle, tip, '.gitignore') : null
+  if (!rules) return new Set()
+  const rulesFile = join(handle.gitDir, 'plovin', 'ignored')
+  replaceFile(rulesFile, rules)
+  const args = ['-c', `core.excludesFile=${rulesFile}`, 'check-ignore', '-z', '--stdin']
+  const input = files.map(({ path }) => path).join('\0')
+  return new Set((await askGit(handle, args, undefined, { input }))?.split('\0'))
+}
 
 /**
  * Of these files, those that the committed code names, as the list of cities that a command has made for it. Without them, the

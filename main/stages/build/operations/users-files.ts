@@ -22,8 +22,9 @@ import type { StageAnswer } from './control'
 export const usersFiles = (projectId: string): Promise<Result<UsersFile[]>> =>
   store.use(projectId, async record => {
     const mendsByHand = stagePhase(record) === 'returned'
+    const branch = currentRow(record)?.branch
     try {
-      return ok(record.checkout ? await usersFilesIn(record.checkout, { mendsByHand }) : [])
+      return ok(record.checkout ? await usersFilesIn(record.checkout, { mendsByHand, branch }) : [])
     } catch (error) {
       return fail('git_failed', messageOf(error))
     }
