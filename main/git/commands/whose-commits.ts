@@ -26,6 +26,26 @@ export async function filesOfAgentsCommits(handle: CheckoutHandle, since: string
   return (await must(handle, [...search, `${since}..HEAD`, '--'])).split('\0').filter(Boolean)
 }
 
+interface OwnOptions {
+  /**
+   * The end of the branch that has the originals: a copy of one is nobody's own. Null: there is no such branch. Without it, the
+   * application's commits are originals, wherever they are.
+   */
+  originalsIn?: string | null
+  /**
+   * The end of the approved base branch. What somebody has written into a merge doesn't count where that branch has it,
+   * too.
+   */
+  approvedBase?: string | null
+  /**
+   * Whether a commit of the application is a draft that somebody has merged before it was approved. It counts as theirs
+   * then.
+   */
+  isDraft?(commit: Commit): boolean
+  /** Adds the application's commits that have files which no agent has named: people may have saved them. */
+  withUnnamed?: boolean
+}
+
 /**
  * The commits that people have made themselves, the newest first, but with merges before all others. One of the
  * application's that somebody has amended counts as theirs: its author's time is then older than its commit. A merge
@@ -37,22 +57,23 @@ export async function ownCommits(
   { originalsIn, approvedBase, isDraft = () => false, withUnnamed = false }: OwnOptions = {},
 ): Promise<OwnCommit[]> {
   const all = await readCommits(handle, range)
+  const merges = all.filter(({ isMerge }) => isMerge)
+  const changedMerges = await mergesWithMore(handle, merges, approvedBase)
+
   const commits = all.filter(({ isMerge }) => !isMerge)
-  const merges = await mergesWithMore(
-    handle,
-    all.filter(({ isMerge }) => isMerge),
-    approvedBase,
-  )
   const ownOrDrafts = commits.filter(commit => !commit.isOurs || isDraft(commit))
+  // A copy is committed later than it was written, and so is an amended commit.
   const rewritten = ownOrDrafts.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
   const copies = rewritten.length ? await copiesIn(handle, rewritten, originalsIn) : []
   const withoutCopies = ownOrDrafts
     .filter(({ sha }) => !copies.includes(sha))
     .map(({ sha, subject, isOurs }) => ({ sha, subject, ...(isOurs && { isDraft: true }) }))
-  const unnamed = withUnnamed
+
+  const agentsWithUnnamed = withUnnamed
     ? commits.filter(commit => commit.files?.length && !ownOrDrafts.includes(commit))
     : []
-  return [...merges, ...withoutCopies, ...unnamed.map(({ sha, subject, files }) => ({ sha, subject, files }))]
+  const unnamed = agentsWithUnnamed.map(({ sha, subject, files }) => ({ sha, subject, files }))
+  return [...changedMerges, ...withoutCopies, ...unnamed]
 }
 
 /**
@@ -67,7 +88,8 @@ async function mergesWithMore(
   const peoples = merges.filter(({ isOurs }) => !isOurs)
   if (!peoples.length) return []
 
-  // A rebase rewrites merges as well. Only a changed one has content that none of its parents has, which `--cc` shows.
+  // A rebase rewrites merges as well, and changes nothing in them. A changed one has content that none of its parents
+  // has, which `--cc` shows.
   const input = peoples.map(({ sha }) => `${sha}\n`).join('')
   const changes = await must(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
   const found: OwnCommit[] = []
@@ -92,27 +114,10 @@ async function changesMoreThanConflicts(
   const merged = await tryMerge(handle, ours, theirs)
   if (!merged) return false
   const changed = await differing(handle, merged.tree, sha)
-  const more = changed.filter(path => !merged.conflicts.includes(path))
-  if (!more.length || !approvedBase) return more.length > 0
-  const news = await differing(handle, approvedBase, sha)
-  return more.some(path => news.includes(path))
-}
-
-interface OwnOptions {
-  /**
-   * The end of the branch that has the originals: a copy of one is nobody's own. Null: there is no such branch. Without it, the
-   * application's commits are originals, wherever they are.
-   */
-  originalsIn?: string | null
-  /** The end of the approved base branch. What somebody has written into a merge doesn't count where that branch has it, too. */
-  approvedBase?: string | null
-  /**
-   * Whether a commit of the application is a draft that somebody has merged before it was approved. It counts as theirs
-   * then.
-   */
-  isDraft?(commit: Commit): boolean
-  /** Adds the application's commits with files that people may have saved. */
-  withUnnamed?: boolean
+  const withoutConflict = changed.filter(path => !merged.conflicts.includes(path))
+  if (!withoutConflict.length || !approvedBase) return withoutConflict.length > 0
+  const differsFromBase = await differing(handle, approvedBase, sha)
+  return withoutConflict.some(path => differsFromBase.includes(path))
 }
 
 export interface Commit extends OwnCommit {
@@ -134,64 +139,78 @@ export interface Commit extends OwnCommit {
   committedAt: number
 }
 
-async function readCommits(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
-  const trailers = ['Plovin-Project', 'Plovin-Stage', 'Plovin-Run', UNNAMED_KEY, AMENDED_KEY].map(
-    key => `%(trailers:key=${key},valueonly,separator=%x20)`,
-  )
-  const format = `--format=${['%H', '%P', '%s', '%ce', '%ae', '%at', '%ct', ...trailers].join('%x00')}`
-  const log = await must(handle, ['log', format, ...range, '--'])
-  const lines = log
-    .split('\n')
-    .filter(Boolean)
-    .map(line => line.split('\0'))
-  const named = lines.flatMap(fields => fields.at(-1)?.split(' ').filter(Boolean) ?? [])
-  const amended = new Set([...(await amendedHere(handle)), ...named, ...besideTheirOriginal(lines)])
+/** Asks git for what stands behind this key at the end of a commit's message. Empty: the message doesn't have it. */
+const trailer = (key: string) => `%(trailers:key=${key},valueonly,separator=%x20)`
 
-  return lines.map(
-    ([
-      sha = '',
-      parents = '',
-      subject = '',
-      committer,
-      author,
-      written = '',
-      committed,
-      project = '',
-      stage = '',
-      _run,
-      files = '',
-    ]) => {
-      const isAgents = committer === AGENT_EMAIL
-      const isAsMade = written === committed && !amended.has(sha)
-      return {
-        sha,
-        subject,
-        parents: parents.split(' '),
-        isMerge: parents.includes(' '),
-        isAgents,
-        isAsMade,
-        isOurs: isAgents || (!!project && isAsMade),
-        authorAndTime: `${author} ${written}`,
-        project,
-        stage: isAgents ? 0 : Number.parseInt(stage, 10),
-        writtenAt: Number(written),
-        committedAt: Number(committed),
-        ...(files && { files: files.split(' ').map(readPath) }),
-      }
-    },
-  )
+/** What git is asked for each commit, in its own words: "%ce" is the committer's address. */
+const FIELDS = {
+  sha: '%H',
+  parents: '%P',
+  subject: '%s',
+  committer: '%ce',
+  author: '%ae',
+  writtenAt: '%at',
+  committedAt: '%ct',
+  project: trailer('Plovin-Project'),
+  stage: trailer('Plovin-Stage'),
+  run: trailer('Plovin-Run'),
+  /** The files that no agent has named. */
+  unnamed: trailer(UNNAMED_KEY),
+  /** Earlier commits that somebody has amended. */
+  amended: trailer(AMENDED_KEY),
+}
+
+/** A commit as git answers it. */
+type LoggedCommit = Record<keyof typeof FIELDS, string>
+
+function readLogged(line: string): LoggedCommit {
+  const values = line.split('\0')
+  const fields = Object.keys(FIELDS).map((field, index) => [field, values[index] ?? ''])
+  return Object.fromEntries(fields)
+}
+
+async function readCommits(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
+  const format = `--format=${Object.values(FIELDS).join('%x00')}`
+  const log = await must(handle, ['log', format, ...range, '--'])
+  const logged = log.split('\n').filter(Boolean).map(readLogged)
+  const amendedElsewhere = logged.flatMap(({ amended }) => amended.split(' ').filter(Boolean))
+  const amended = new Set([
+    ...(await amendedHere(handle)),
+    ...amendedElsewhere,
+    ...besideTheirOriginal(logged),
+  ])
+
+  return logged.map(({ sha, subject, parents, committer, author, project, stage, unnamed, ...times }) => {
+    const isAgents = committer === AGENT_EMAIL
+    const isAsMade = times.writtenAt === times.committedAt && !amended.has(sha)
+    return {
+      sha,
+      subject,
+      parents: parents.split(' '),
+      isMerge: parents.includes(' '),
+      isAgents,
+      isAsMade,
+      isOurs: isAgents || (!!project && isAsMade),
+      authorAndTime: `${author} ${times.writtenAt}`,
+      project,
+      stage: isAgents ? 0 : Number.parseInt(stage, 10),
+      writtenAt: Number(times.writtenAt),
+      committedAt: Number(times.committedAt),
+      ...(unnamed && { files: unnamed.split(' ').map(readPath) }),
+    }
+  })
 }
 
 /**
- * The commits that somebody has amended elsewhere after they were pushed: a pull has brought back what they had been, with the same
- * message on the same parent. `lines` have a commit's fields each, the newest first.
+ * The commits that somebody has amended elsewhere after they were pushed: a pull has brought back what they had been,
+ * with the same message on the same parent. `commits` begin with the newest.
  */
-function besideTheirOriginal(lines: readonly string[][]): string[] {
+function besideTheirOriginal(commits: readonly LoggedCommit[]): string[] {
   const originals = new Set<string>()
-  return lines.toReversed().flatMap(([sha = '', parents, subject, , , , , project, stage, run]) => {
-    const key = [parents, subject, project, stage, run].join('\0')
-    if (project && originals.has(key)) return sha
-    originals.add(key)
+  return commits.toReversed().flatMap(({ sha, parents, subject, project, stage, run }) => {
+    const placeAndMessage = [parents, subject, project, stage, run].join('\0')
+    if (project && originals.has(placeAndMessage)) return sha
+    originals.add(placeAndMessage)
     return []
   })
 }
