@@ -100,13 +100,15 @@ test('a private key is never asked for, whatever it is called, and gets into no 
 
 test('a file that a command may have written is ticked when the code needs it', async () => {
   const shop = gitProject()
+  shop.git('switch', '--quiet', '--create', 'phase')
   shop.commit('cities.js', "read('data/cities.csv')\n")
+  shop.git('switch', '--quiet', 'main')
   shop.write('data/cities.csv', 'Lisbon\n')
   shop.write('salaries.csv', 'private\n')
   await lockedGit(shop.checkout, async handle =>
     noteWritten(handle, ['data/cities.csv', 'salaries.csv'], await filesInFolder(handle), 'unsure'),
   )
-  expect(await usersFiles(shop.checkout)).toEqual([
+  expect(await usersFiles(shop.checkout, { branch: 'phase' })).toEqual([
     { path: 'data/cities.csv', belongs: true, asks: true, isUnsure: true },
     { path: 'salaries.csv', belongs: false, asks: true, isUnsure: true },
   ])

@@ -125,10 +125,13 @@ export const usersFiles = (
     async handle => {
       const record = await readRecord(handle)
       const changed = await changedByUser(handle, !by && isHeld(checkout))
-      const ignored = branch ? await ignoredOn(handle, branch, changed) : new Set()
+      const { local, remote } = branch ? await tipsOf(handle, branch) : {}
+      const tip = local ?? remote ?? 'HEAD'
+      const ignored = await ignoredAt(handle, tip, changed)
       const files = changed.filter(({ path }) => !ignored.has(path))
       const needed = await namedByCode(
         handle,
+        tip,
         files.flatMap(({ path, isUnsure }) => (isUnsure ? path : [])),
       )
       return files.map(file => {
@@ -147,17 +150,15 @@ export const usersFiles = (
   )
 
 /**
- * Of these files, those that the branch's .gitignore covers. An earlier stage's branch has none yet: while that one is checked out,
+ * Of these files, those that the .gitignore of this commit covers. An earlier stage's branch has none yet: while that one is checked out,
  * all installed packages look like new files of the user.
  */
-async function ignoredOn(
+async function ignoredAt(
   handle: CheckoutHandle,
-  branch: string,
+  tip: string,
   files: readonly ChangedFile[],
 ): Promise<ReadonlySet<string>> {
-  const { local, remote } = await tipsOf(handle, branch)
-  const tip = local ?? remote
-  const rules = tip && files.length ? await fileIn(handle, tip, '.gitignore') : null
+  const rules = files.length ? await fileIn(handle, tip, '.gitignore') : null
   if (!rules) return new Set()
   const rulesFile = join(handle.gitDir, 'plovin', 'ignored')
   replaceFile(rulesFile, rules)
@@ -167,12 +168,16 @@ async function ignoredOn(
 }
 
 /**
- * Of these files, those that the committed code names, as the list of cities that a command has made for it. Without them, the
+ * Of these files, those that the code of this commit names, as the list of cities that a command has made for it. Without them, the
  * product hardly works.
  */
-async function namedByCode(handle: CheckoutHandle, paths: readonly string[]): Promise<ReadonlySet<string>> {
+async function namedByCode(
+  handle: CheckoutHandle,
+  tip: string,
+  paths: readonly string[],
+): Promise<ReadonlySet<string>> {
   if (!paths.length) return new Set()
-  const search = ['grep', '-h', '--only-matching', '--word-regexp', '--fixed-strings', '-f', '-', 'HEAD']
+  const search = ['grep', '-h', '--only-matching', '--word-regexp', '--fixed-strings', '-f', '-', tip]
   const code = ['--', '.', ':(exclude)*.md', ':(exclude).vask']
   const input = paths.map(path => basename(path)).join('\n')
   const names = new Set((await askGit(handle, [...search, ...code], undefined, { input }))?.split('\n'))
