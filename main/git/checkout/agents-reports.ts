@@ -4,7 +4,7 @@
 import { appendFileSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { gitDirOf } from './open'
-import { isNamedIn, lookerAtUnnamed, type Suspects } from './unnamed-files'
+import { isNamedIn, type Suspects, suspectFinder } from './unnamed-files'
 
 /** It is there while an agent is at work that tells what it does: not all agents do. */
 const reportFile = (gitDir: string) => join(gitDir, 'plovin', 'reported')
@@ -39,9 +39,9 @@ export const suspectsByReports =
     } catch {
       return () => 'agent'
     }
-    const lookAt = lookerAtUnnamed(checkout, changed)
+    const suspectOf = suspectFinder(checkout, changed)
     return path =>
-      lookAt(
+      suspectOf(
         path,
         reports.some(report => isNamedIn(report, path)),
       )

@@ -16,7 +16,7 @@ import { stashFilesAs } from './move-to-stash'
 import { changedPaths, type Files, filesOfTree, saveFolder } from './own-index'
 import { isPaper, reformatted } from './reformatted'
 import { filesWithLoss } from './still-there'
-import type { Suspects } from './unnamed-files'
+import type { Suspect, Suspects } from './unnamed-files'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
 import {
   begunByAgents,
@@ -169,75 +169,116 @@ export async function stashChangedWork(
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (entry === null) return null
   const savedCommit = entry && (await sha(handle, entry))
-  const rewritten = savedCommit ? await changedSince(handle, entry, suspects) : []
-  const lost = await filesWithLoss(handle, entry, rewritten)
+  const differing = savedCommit ? await noteChangesSince(handle, entry, suspects) : []
+  const lost = await filesWithLoss(handle, entry, differing)
   if (lost.length) await stashFilesAs(handle, LABEL, lost, entry)
   await discardFolderState(handle)
   return lost.length ? `plovin: ${LABEL}` : null
 }
 
+/** All files by path: of the commit that was checked out when the state was saved, in the folder then, and there now. */
+interface ThenAndNow {
+  committed: Files
+  saved: Files
+  current: Files
+}
+
 /**
- * Files whose unfinished work isn't as it was in that entry. What the application or an agent had written doesn't count.
- * Notes all that has changed as written by now.
+ * Notes for all files that have changed since the entry was made who has written them by now. Gives those whose
+ * unfinished work of the user isn't as it was in the entry.
  */
-async function changedSince(
+async function noteChangesSince(
   handle: CheckoutHandle,
   entry: string,
   suspectsAmong: Suspects,
 ): Promise<string[]> {
-  // The entry has the form of git's stash entries: its first parent is the commit that was checked out.
-  const committed = await filesOfTree(handle, `${entry}^1`)
-  const savedFiles = await filesOfTree(handle, entry)
   const { tree, repositories } = await saveFolder(handle)
-  const currentFiles = await filesOfTree(handle, tree)
+  const files: ThenAndNow = {
+    // The entry has the form of git's stash entries: its first parent is the commit that was checked out.
+    committed: await filesOfTree(handle, `${entry}^1`),
+    saved: await filesOfTree(handle, entry),
+    current: await filesOfTree(handle, tree),
+  }
   const writerBefore = writerFinder(handle)
   const agentsFiles = begunByAgents(handle)
-  const allChanged = changedPaths(savedFiles, currentFiles)
-  const suspectOf = suspectsAmong(allChanged)
-  const suspects = new Map(allChanged.map(path => [path, suspectOf(path)]))
-  const papers = allChanged.filter(path => suspects.get(path) === 'unsure' && isPaper(path))
-  for (const path of await reformatted(handle, papers, savedFiles, currentFiles)) suspects.set(path, 'agent')
+  const suspects = await suspectsByPath(handle, files, suspectsAmong)
   const changed = [...suspects].flatMap(([path, suspect]) => (suspect === 'user' ? [] : path))
-  const isCopy = copyFinder(handle, usersPaths(handle, committed, savedFiles), committed, savedFiles)
+  const { withUsersWork, differing } = await usersWorkAmong(handle, entry, files, changed)
+  const ignored = await ignoredSince(handle, differing, files.saved, files.current)
 
-  const hadChanges = (path: string) => committed.has(path) && committed.get(path) !== savedFiles.get(path)
-  const rewritten = changed.some(hadChanges)
+  /** An agent's formatter has gone over these. They are as much the user's as before. */
+  const onlyFormatted = new Set(await reformatted(handle, [...withUsersWork], files.saved, files.current))
+  const earlierWriter = (path: string) => writerBefore(path, files.saved.get(path))
+  // The record has no place for what is the user's alone.
+  const isUsersAlone = (path: string) => onlyFormatted.has(path) && earlierWriter(path) === null
+  const written = changed.filter(path => !ignored.has(path) && !isUsersAlone(path))
+  const writerNow = (path: string) => {
+    const suspect = suspects.get(path)
+    if (onlyFormatted.has(path) && earlierWriter(path) === 'unsure') return 'unsure'
+    if (suspect === 'unsure' && !agentsFiles.has(path)) return 'unsure'
+    return withUsersWork.has(path) || suspect === 'both' ? 'both' : 'agent'
+  }
+  noteWritten(handle, written, files.current, writerNow, path => suspects.get(path) === 'unnamed')
+  noteRepositories(handle, repositories, 'agent')
+  forgetCommitted(handle, await filesOfTree(handle, 'HEAD'))
+
+  // From now on these files count as whole, so they have to survive a power cut.
+  const present = changed.filter(path => files.current.has(path))
+  await flushFiles(present.map(path => join(handle.dir, path)))
+  return differing.filter(path => !ignored.has(path))
+}
+
+/** Who may have written each file that has changed since the state was saved. */
+async function suspectsByPath(
+  handle: CheckoutHandle,
+  { saved, current }: ThenAndNow,
+  suspectsAmong: Suspects,
+): Promise<Map<string, Suspect>> {
+  const changed = changedPaths(saved, current)
+  const suspectOf = suspectsAmong(changed)
+  const suspects = new Map(changed.map(path => [path, suspectOf(path)]))
+  const papers = changed.filter(path => suspects.get(path) === 'unsure' && isPaper(path))
+  for (const path of await reformatted(handle, papers, saved, current)) suspects.set(path, 'agent')
+  return suspects
+}
+
+interface UsersWork {
+  /** The files with something in them that the user had written before. */
+  withUsersWork: ReadonlySet<string>
+  /** The files that had unfinished work of the user alone, or maybe theirs, and aren't as they were. */
+  differing: string[]
+}
+
+/** What these changed files have to do with the user's unfinished work in the entry. */
+async function usersWorkAmong(
+  handle: CheckoutHandle,
+  entry: string,
+  { committed, saved, current }: ThenAndNow,
+  changed: readonly string[],
+): Promise<UsersWork> {
+  const writerBefore = writerFinder(handle)
+  const agentsFiles = begunByAgents(handle)
+  const isCopy = copyFinder(handle, usersPaths(handle, committed, saved), committed, saved)
+  const hadChanges = (path: string) => committed.has(path) && committed.get(path) !== saved.get(path)
+  const withOtherText = changed.some(hadChanges)
     ? await filesWithOtherText(handle, `${entry}^1`, entry)
     : new Set()
 
-  /** Of the changed files, those with something that the user had written before. */
-  const users = new Set<string>()
-  const lost: string[] = []
+  const withUsersWork = new Set<string>()
+  const differing: string[] = []
   for (const path of changed) {
-    const content = savedFiles.get(path)
-    const writer = writerBefore(path, content)
-    if (isCopy(path, currentFiles.get(path))) users.add(path)
-    if (content === committed.get(path) || writer === 'agent' || writer === 'check') continue
-    // Nothing in the file is the user's when they had deleted it, or had changed only its mode or line ends.
-    if (!content || (committed.has(path) && !rewritten.has(path))) continue
-    if (!agentsFiles.has(path)) users.add(path)
-    if (!writer || writer === 'unsure') lost.push(path)
-  }
-  const hidden = await ignoredSince(handle, lost, savedFiles, currentFiles)
-  /** An agent's formatter has gone over them. They are as much the user's as before. */
-  const onlyFormatted = new Set(await reformatted(handle, [...users], savedFiles, currentFiles))
-  const earlierWriter = (path: string) => writerBefore(path, savedFiles.get(path))
+    if (isCopy(path, current.get(path))) withUsersWork.add(path)
 
-  // The record has no place for what is the user's alone.
-  const written = changed.filter(
-    path => !hidden.has(path) && !(onlyFormatted.has(path) && earlierWriter(path) === null),
-  )
-  const writerNow = (path: string) => {
-    if (onlyFormatted.has(path) && earlierWriter(path) === 'unsure') return 'unsure'
-    if (suspects.get(path) === 'unsure' && !agentsFiles.has(path)) return 'unsure'
-    return users.has(path) || suspects.get(path) === 'both' ? 'both' : 'agent'
+    const content = saved.get(path)
+    const writer = writerBefore(path, content)
+    const wasCommitted = content === committed.get(path)
+    if (wasCommitted || !isUsers(writer)) continue
+    // Nothing in the file is the user's when they had deleted it, or had changed only its mode or line ends.
+    if (!content || (committed.has(path) && !withOtherText.has(path))) continue
+    if (!agentsFiles.has(path)) withUsersWork.add(path)
+    if (!writer || writer === 'unsure') differing.push(path)
   }
-  noteWritten(handle, written, currentFiles, writerNow, path => suspects.get(path) === 'unnamed')
-  noteRepositories(handle, repositories, 'agent')
-  forgetCommitted(handle, await filesOfTree(handle, 'HEAD'))
-  // From now on these files count as whole, so they have to survive a power cut.
-  await flushFiles(changed.filter(path => currentFiles.has(path)).map(path => join(handle.dir, path)))
-  return lost.filter(path => !hidden.has(path))
+  return { withUsersWork, differing }
 }
 
 /** The files of both commits whose text differs in more than its line ends. */

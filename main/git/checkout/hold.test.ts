@@ -18,7 +18,7 @@ import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
 import { readStageFile } from '../stage-branches/read-file'
 import { hold } from './hold'
-import { lookerAtUnnamed, type Suspect } from './unnamed-files'
+import { type Suspect, suspectFinder } from './unnamed-files'
 import { usersFiles } from './users-files'
 import { writeInside } from './write-inside'
 
@@ -229,8 +229,8 @@ test('who stashes their own code while an agent’s command runs has taken nothi
   }
   await hold(shop.stage(6), {}, async tree => {
     await tree.guard('build', stashMine, undefined, changed => {
-      const lookAt = lookerAtUnnamed(shop.path, changed)
-      return path => lookAt(path, false)
+      const suspectOf = suspectFinder(shop.path, changed)
+      return path => suspectOf(path, false)
     })
     shop.git('stash', 'pop')
     expect(await tree.uncommitted()).toMatchObject({ own: [], users: files })

@@ -62,25 +62,14 @@ const LONGEST_CODE = 256 * 1024
 const MOST_CODE_FILES = 500
 
 /** Tells who may have written a file. `isNamed`: a command names it that ran when the file changed. */
-type Looker = (path: string, isNamed: boolean) => Suspect
+type SuspectFinder = (path: string, isNamed: boolean) => Suspect
 
 /** `changed` are all files that have changed in the checkout meanwhile. */
-export function lookerAtUnnamed(checkout: string, changed: readonly string[]): Looker {
+export function suspectFinder(checkout: string, changed: readonly string[]): SuspectFinder {
   const statsOf = (path: string) => lstatSync(join(checkout, path), { throwIfNoEntry: false })
   const files = changed.map(path => ({ path, time: statsOf(path)?.mtimeMs ?? Number.NaN }))
   const atOnce = new Set(writtenAtOnce(files).flat())
-  const besideCode = new Set<string>()
-  const folders = new Map<string, WrittenFile[]>()
-  for (const file of files) {
-    const folder = dirname(file.path)
-    const inFolder = folders.get(folder)
-    if (inFolder) inFolder.push(file)
-    else folders.set(folder, [file])
-  }
-  for (const filesInFolder of folders.values()) {
-    const groups = writtenAtOnce(filesInFolder).filter(paths => paths.some(isProducts))
-    for (const path of groups.flat()) besideCode.add(path)
-  }
+  const besideProducts = new Set(writtenBesideProducts(files))
 
   let changedCode: string | null = null
   const isNamedInCode = (path: string) => {
@@ -105,7 +94,7 @@ export function lookerAtUnnamed(checkout: string, changed: readonly string[]): L
     // Beside the product's folders lies anybody's passport, but also the picture that the new code shows.
     if (MEDIA.test(path) && isNamedInCode(path)) return 'unnamed'
     // A new project's README comes together with its code. Somebody's papers may be saved or copied together, too.
-    return besideCode.has(path) ? 'unnamed' : 'unsure'
+    return besideProducts.has(path) ? 'unnamed' : 'unsure'
   }
 }
 
@@ -128,6 +117,22 @@ function writtenAtOnce(files: readonly WrittenFile[]): string[][] {
     const isAtOnce = together.length === FEWEST_AT_ONCE && together.at(-1)!.time - first.time <= AT_ONCE_MS
     return isAtOnce ? [together.map(({ path }) => path)] : []
   })
+}
+
+/** The files that were written together with files of the product, in the same folder. Those of the product are among them. */
+function writtenBesideProducts(files: readonly WrittenFile[]): string[] {
+  const byFolder = new Map<string, WrittenFile[]>()
+  for (const file of files) {
+    const folder = dirname(file.path)
+    const inFolder = byFolder.get(folder)
+    if (inFolder) inFolder.push(file)
+    else byFolder.set(folder, [file])
+  }
+  return [...byFolder.values()].flatMap(inFolder =>
+    writtenAtOnce(inFolder)
+      .filter(paths => paths.some(isProducts))
+      .flat(),
+  )
 }
 
 /**

@@ -2,9 +2,9 @@
 
 import { lstatSync } from 'node:fs'
 import { basename, join, resolve, sep } from 'node:path'
-import { fieldsOf, listOf, textOf } from '../../../common/json'
+import { type Fields, fieldsOf, listOf, textOf } from '../../../common/json'
 import { type TurnEvent, withinCheckout } from '../../agents'
-import { clockAhead, isNamedIn, keepReport, lookerAtUnnamed, type Suspect } from '../../git'
+import { clockAhead, isNamedIn, keepReport, type Suspect, suspectFinder } from '../../git'
 import { isLookingTool, onlyLooks } from './more-than-look'
 
 /** Tools that write the one file that they name. */
@@ -19,8 +19,9 @@ const EDGE_MS = 50
 /** A command that goes on behind the agent's back: "npm run dev &" */
 const IN_BACKGROUND = /(?<![&>])&(?![&>\d])/
 
-/** The time in which a tool has run that may write any file, as a command. */
+/** The time in which a tool has run that may write any file, as a command. From and to are in milliseconds. */
 interface Span {
+  /** The tool's id, by which its end is found. Null: nobody tells when it ends. */
   toolUse: string | null
   from: number
   to: number
@@ -37,88 +38,107 @@ export function agentsFiles(checkout: string) {
   /** Tools have written these right now. A hook of the agent may still format them, and its next event comes after that. */
   const justWritten = new Set<string>()
   const spans: Span[] = []
-  const fileAt = (path: string) => lstatSync(join(checkout, path), { throwIfNoEntry: false })
-  /** Tells files apart however their paths are written. Null: there is no such file, or the disk gives files no numbers. */
-  const numberOf = (path: string) => {
-    const file = lstatSync(resolve(checkout, path), { throwIfNoEntry: false, bigint: true })
-    return file?.ino ? `${file.dev}:${file.ino}` : null
+
+  const beginSpan = (toolUse: string | null, input: string) =>
+    spans.push({ toolUse, from: Date.now() - TOLERANCE_MS, to: Number.POSITIVE_INFINITY, input })
+
+  /** `use` is what the agent says of the tool that it begins to use. */
+  function noteBeginning(use: Fields): void {
+    const tool = textOf(use.name) ?? ''
+    // An agent within the agent, which “Task” begins, may use any tool.
+    if (isLookingTool(tool) && tool !== 'Task') return
+
+    const { file_path: file, notebook_path: notebook, command, run_in_background } = fieldsOf(use.input)
+    const path = WRITING_TOOLS.test(tool) ? (textOf(file) ?? textOf(notebook)) : null
+    const namedFile = path && withinCheckout(path, checkout).split(sep).join('/')
+    if (namedFile) {
+      keepReport(checkout, namedFile)
+      namedFiles.set(namedFile, Number.POSITIVE_INFINITY)
+      beingWritten.set(textOf(use.id) ?? '', namedFile)
+      return
+    }
+
+    const commandText = textOf(command) ?? ''
+    if (onlyLooks(commandText)) return
+    const input = (JSON.stringify(use.input) ?? '').replaceAll('\\n', ' ')
+    keepReport(checkout, input)
+    const goesOn = run_in_background === true || IN_BACKGROUND.test(commandText)
+    beginSpan(goesOn ? null : textOf(use.id), input)
   }
+
+  function noteEnd(toolUse: string): void {
+    const span = spans.find(other => other.toolUse === toolUse)
+    if (span) span.to = Math.min(span.to, Date.now() + EDGE_MS)
+    const written = beingWritten.get(toolUse)
+    if (written) justWritten.add(written)
+  }
+
   return {
+    /** Takes what the agent tells while it works. */
     feed(event: TurnEvent): void {
-      const from = Date.now() - TOLERANCE_MS
-      const to = Number.POSITIVE_INFINITY
       for (const path of justWritten) namedFiles.set(path, Date.now())
       justWritten.clear()
-      if (listOf(event.tasks).length) spans.push({ toolUse: null, from, to, input: '' })
+      if (listOf(event.tasks).length) beginSpan(null, '')
       for (const item of listOf(fieldsOf(event.message).content).map(fieldsOf)) {
-        if (item.type === 'tool_result') {
-          const span = spans.find(({ toolUse }) => toolUse !== null && toolUse === item.tool_use_id)
-          if (span) span.to = Math.min(span.to, Date.now() + EDGE_MS)
-          const written = beingWritten.get(textOf(item.tool_use_id) ?? '')
-          if (written) justWritten.add(written)
-        }
-        const tool = textOf(item.name) ?? ''
-        // An agent within the agent, which “Task” begins, may use any tool.
-        if (item.type !== 'tool_use' || (isLookingTool(tool) && tool !== 'Task')) continue
-        const { file_path: file, notebook_path: notebook, command, run_in_background } = fieldsOf(item.input)
-        const path = WRITING_TOOLS.test(tool) ? (textOf(file) ?? textOf(notebook)) : null
-        const namedFile = path && withinCheckout(path, checkout).split(sep).join('/')
-        if (namedFile) {
-          keepReport(checkout, namedFile)
-          namedFiles.set(namedFile, Number.POSITIVE_INFINITY)
-          beingWritten.set(textOf(item.id) ?? '', namedFile)
-          continue
-        }
-        const commandText = textOf(command) ?? ''
-        if (onlyLooks(commandText)) continue
-        const input = (JSON.stringify(item.input) ?? '').replaceAll('\\n', ' ')
-        keepReport(checkout, input)
-        const goesOn = run_in_background === true || IN_BACKGROUND.test(commandText)
-        spans.push({ toolUse: goesOn ? null : textOf(item.id), from, to, input })
+        if (item.type === 'tool_result') noteEnd(textOf(item.tool_use_id) ?? '')
+        if (item.type === 'tool_use') noteBeginning(item)
       }
     },
 
     /**
-     * To be called once the turn is over, with all files that have changed. Gives a function that tells who may have written one of
-     * them. Without `knowsTimes`, the agent tells of each command only when that has ended: any of them may have run at any time.
+     * To be called once the turn is over, with all files that have changed. Gives a function that tells who may have
+     * written one of them. Without `knowsTimes`, the agent tells of each command only when that has ended: any of them
+     * may have run at any time.
      */
     suspects(changed: readonly string[], { knowsTimes = true } = {}): (path: string) => Suspect {
-      const lookAt = lookerAtUnnamed(checkout, changed)
+      const suspectOf = suspectFinder(checkout, changed)
       const ahead = clockAhead(checkout)
-      // An agent may write "Src/App.ts" where git has "src/app.ts", and most disks of Macs and Windows take that for the same.
-      const endsByNumber = new Map([...namedFiles].map(([path, end]) => [numberOf(path), end]))
-      endsByNumber.delete(null)
-      const movedNames = new Set(
-        [...namedFiles.keys()].filter(path => !fileAt(path)).map(path => basename(path)),
-      )
-      const isInSpan = (time: number) => spans.some(({ from, to }) => from <= time && time <= to)
-      return path => {
+      const fileAt = (path: string) => lstatSync(join(checkout, path), { throwIfNoEntry: false })
+      // On most disks of Macs and Windows, "Src/App.ts" and "src/app.ts" are the same file. An agent may write one where
+      // git has the other.
+      const endsById = new Map([...namedFiles].map(([path, end]) => [idOnDisk(checkout, path), end]))
+      endsById.delete(null)
+      const goneFiles = [...namedFiles.keys()].filter(path => !fileAt(path))
+      const movedNames = new Set(goneFiles.map(path => basename(path)))
+
+      /** For a file that the agent has named. `writtenUntil` is when it was done with it. */
+      const suspectOfNamed = (path: string, writtenUntil: number): Suspect => {
         const file = fileAt(path)
-        const writtenUntil = namedFiles.get(path) ?? endsByNumber.get(numberOf(path))
-        if (writtenUntil !== undefined) {
-          // Somebody has gone on with the agent's file.
-          const isChangedSince = knowsTimes && file && file.mtimeMs - ahead > writtenUntil + TOLERANCE_MS
-          if (!isChangedSince || isInSpan(file.mtimeMs - ahead)) return 'agent'
-          const suspect = lookAt(path, false)
-          return suspect === 'unsure' ? 'both' : suspect
-        }
+        if (!knowsTimes || !file) return 'agent'
+        const changedAt = file.mtimeMs - ahead
+        const hasSomebodyGoneOn = changedAt > writtenUntil + TOLERANCE_MS
+        const hasToolRun = spans.some(({ from, to }) => from <= changedAt && changedAt <= to)
+        if (!hasSomebodyGoneOn || hasToolRun) return 'agent'
+        const suspect = suspectOf(path, false)
+        return suspect === 'unsure' ? 'both' : suspect
+      }
+
+      return path => {
+        const writtenUntil = namedFiles.get(path) ?? endsById.get(idOnDisk(checkout, path))
+        if (writtenUntil !== undefined) return suspectOfNamed(path, writtenUntil)
         if (movedNames.has(basename(path))) return 'agent'
         if (!spans.length) return 'user'
+
+        const file = fileAt(path)
         const times = file ? [file.mtimeMs - ahead, file.ctimeMs - ahead] : []
         // Files keep their times when their folder is moved, and of deleted ones nobody knows the time.
         if (Math.max(...times) < startedAt) {
           const isNamed = spans.some(({ input }) => path.split('/').some(name => isNamedIn(input, name)))
-          if (!file && !isNamed) return 'unnamed'
-          return lookAt(path, isNamed)
+          return file || isNamed ? suspectOf(path, isNamed) : 'unnamed'
         }
+
         const isInTime = ({ from, to }: Span) => times.some(time => from <= time && time <= to)
-        const inTime = knowsTimes ? spans.filter(isInTime) : spans
-        if (!inTime.length) return 'user'
-        return lookAt(
-          path,
-          inTime.some(({ input }) => isNamedIn(input, path)),
-        )
+        const spansThen = knowsTimes ? spans.filter(isInTime) : spans
+        if (!spansThen.length) return 'user'
+        const isNamed = spansThen.some(({ input }) => isNamedIn(input, path))
+        return suspectOf(path, isNamed)
       }
     },
   }
+}
+
+/** Tells files apart however their paths are written. Null: there is no such file, or the disk gives files no ids. */
+function idOnDisk(checkout: string, path: string): string | null {
+  const file = lstatSync(resolve(checkout, path), { throwIfNoEntry: false, bigint: true })
+  return file?.ino ? `${file.dev}:${file.ino}` : null
 }
