@@ -27,20 +27,28 @@ const PACKAGES =
 const CODE =
   /(?:^|\/)(?:(?:Docker|Make|Proc|Rake|Pod|Vagrant|Jenkins)file|CMakeLists\.txt|requirements[\w-]*\.txt|robots\.txt|\.[\w-]+(?:rc|ignore|config|attributes|version))$|\.(?:[cm]?[jt]sx?|json[c5]?|ya?ml|toml|xml|html?|css|s[ac]ss|less|svg|vue|svelte|astro|mdx|sql|prisma|graphql|gql|proto|py|pyi|ipynb|rb|erb|rake|php|twig|java|kts?|groovy|gradle|properties|scala|clj|swift|dart|go|rs|zig|c|cc|cpp|cxx|h|hh|hpp|m|mm|cs|csproj|sln|fs|fsproj|vb|razor|exs?|eex|heex|erl|hs|elm|lua|jl|r|sh|bash|zsh|ps1|bat|cmd|tf|hcl|ini|cfg|conf|snap|po|pot|webmanifest)$/i
 
+/** What fewer products have: projects of Xcode and Visual Studio, templates, translations, shaders, build files. */
+const RARER_CODE =
+  /(?:^|\/)(?:(?:Docker|Caddy|just|Task)file(?:\.[\w-]+)?|BUILD|WORKSPACE|go\.work)$|\.(?:pbxproj|plist|storyboard|xib|xcconfig|xcscheme|xcworkspacedata|xcprivacy|entitlements|strings|xcstrings|arb|ftl|resx|xaml|props|targets|slnx|ejs|hbs|mustache|pug|haml|slim|liquid|njk|j2|jinja2?|tmpl|tpl|styl|coffee|glsl|vert|frag|wgsl|metal|sol|nim|cr|pl|pm|ru|gemspec|podspec|cmake|mk|bazel|bzl|nix|feature|qml|service)$/i
+
 /** Pictures, fonts, sounds and the like. They are named in the approval, which is better than a product without its logo. */
 const MEDIA =
   /\.(?:png|jpe?g|gif|webp|avif|ico|icns|ttf|otf|woff2?|eot|mp3|wav|ogg|m4a|aac|flac|mp4|webm|vtt|wasm|glb|gltf|obj|mtl|hdr|ktx2|riv|lottie|pdf)$/i
 
-/** What cameras and computers call pictures: "IMG_2041.jpg", "Screenshot 2027-01-03 at 10.12.png". */
-const PERSONAL_PICTURE = /(?:^|\/)(?:IMG|DSC|PXL|Screen ?shot|Bildschirmfoto|Scan)[ _-]?[^/]*\d{3}[^/]*$/i
+/** What cameras and computers call pictures: "IMG_2041.jpg", "Screenshot 2027-01-03 at 10.12.png". Products have "img-1200.webp". */
+const PERSONAL_PICTURE =
+  /(?:^|\/)(?:IMG|DSC|PXL|Screen ?[Ss]hot|Bildschirmfoto|Scan(?=[ _-]?\d))[^/]*\d{3}[^/]*$/
 
 /** Papers that belong to a repository, by names that everybody gives them, and the example of an .env file. */
 const CUSTOMARY =
-  /(?:^|\/)(?:(?:LICEN[CS]E|NOTICE|COPYING|CHANGELOG)(?:[.-][\w.-]+)?|CODEOWNERS|CNAME|_headers|_redirects|\.(?:nojekyll|gitkeep|keep)|(?:gradle|mvn)w|\.env\.(?:example|sample|template))$/i
+  /(?:^|\/)(?:(?:LICEN[CS]E|NOTICE|COPYING|CHANGELOG)(?:[.-][\w.-]+)?|CODEOWNERS|CNAME|_headers|_redirects|favicon\.ico|\.(?:nojekyll|gitkeep|keep)|(?:gradle|mvn)w|\.env\.(?:example|sample|template))$/i
 
-/** Folders whose files are built into the product or shown by it, whatever they are: a website's articles, a list of cities. */
+/**
+ * Folders whose files are built into the product, shown by it or needed to test it, whatever they are: a website's articles, a list of
+ * cities.
+ */
 const PRODUCTS_FOLDER =
-  /(?:^|\/)(?:src|public|static|assets|content|_?posts|pages|templates|locales?|i18n|migrations|fixtures|__\w+__)\//
+  /(?:^|\/)(?:\.github|\.husky|bin|tests?|specs?|e2e|src|public|static|assets|content|_?posts|pages|templates|locales?|i18n|migrations|fixtures|__\w+__)\//
 
 /** "prod-backup.sql" */
 const DUMP = /(?:dump|backup)[^/]*\.sql$/i
@@ -100,7 +108,7 @@ export function suspectFinder(checkout: string, changed: readonly string[]): Sus
 
 /** Whether the product is built of the file, or shows it. Everything else may be somebody's papers, tables and notes. */
 const isProducts = (path: string): boolean =>
-  [CODE, CUSTOMARY, PRODUCTS_FOLDER].some(pattern => pattern.test(path)) ||
+  [CODE, RARER_CODE, CUSTOMARY, PRODUCTS_FOLDER].some(pattern => pattern.test(path)) ||
   (path.includes('/') && MEDIA.test(path) && !path.endsWith('.pdf'))
 
 interface WrittenFile {
