@@ -1,3 +1,4 @@
+import { differing } from './differing'
 import { type CheckoutHandle, must } from './git'
 import { isAncestor } from './is-ancestor'
 import { waitingRef } from './refs'
@@ -45,6 +46,18 @@ export const LEFT_OUT = 'Plovin-Left-Out: '
 /** Whether a branch has begun anew without the commit, and has it in its history alone. */
 export const isLeftOut = async (handle: CheckoutHandle, commit: string): Promise<boolean> =>
   (await mergesWithout(handle, commit)).length > 0
+
+/**
+ * Whether somebody has taken this work off again, as after a trial: in `start`, the files of its last commit are as they were before
+ * that.
+ */
+export async function isTakenOff(handle: CheckoutHandle, tip: string, start: string): Promise<boolean> {
+  const before = await sha(handle, `${tip}^`)
+  if (!before) return false
+  const changed = await differing(handle, before, tip)
+  const changedSince = new Set(await differing(handle, before, start))
+  return changed.length > 0 && !changed.some(path => changedSince.has(path))
+}
 
 /** Whether all branches that have the commit have taken nothing of it over, but for those that are `losing` it. */
 async function isInHistoryAlone(

@@ -10,13 +10,12 @@ import { switchTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
 import { type BranchTips, tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
-import { differing } from '../commands/differing'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
 import { howToMerge } from '../commands/how-to-merge'
 import { isAncestor } from '../commands/is-ancestor'
-import { keepAnyway, keepCommits } from '../commands/keep-commits'
+import { isTakenOff, keepAnyway, keepCommits } from '../commands/keep-commits'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -165,7 +164,9 @@ async function makeBranch(
 ): Promise<void> {
   const losing = [localRef(branch), ...(await placesOfTrials(handle, base))]
   const keep = async (tip: string) =>
-    (await isTakenOff(handle, tip, start)) ? keepAnyway(handle, tip) : keepCommits(handle, tip, ...losing)
+    (await isAncestor(handle, tip, start)) && (await isTakenOff(handle, tip, start))
+      ? keepAnyway(handle, tip)
+      : keepCommits(handle, tip, ...losing)
   const keptHere = tips.local ? await keep(tips.local) : null
   if (keptHere) onLine(`git branch ${keptHere}`)
   onLine(`git switch ${tips.local ? '-C' : '-c'} ${branch} ${base}`)
@@ -178,15 +179,4 @@ async function makeBranch(
   await absorbHistory(handle, branch, { isLeftOut: true })
   // Pushed at once, so that nobody goes on with the old phase elsewhere.
   await push(handle, branch)
-}
-
-/**
- * Whether somebody has tried this work out on the base branch and taken it off again: `start` has it in its history, and the files of
- * its last commit are as they were before.
- */
-async function isTakenOff(handle: CheckoutHandle, tip: string, start: string): Promise<boolean> {
-  if (!(await isAncestor(handle, tip, start))) return false
-  const changed = await differing(handle, `${tip}^`, tip)
-  const changedSince = new Set(await differing(handle, `${tip}^`, start))
-  return changed.length > 0 && !changed.some(path => changedSince.has(path))
 }

@@ -12,7 +12,7 @@ import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { messageOf } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
-import { isLeftOut, keepAnyway, keepCommits } from '../commands/keep-commits'
+import { isLeftOut, isTakenOff, keepAnyway, keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
@@ -167,7 +167,8 @@ async function switchToStage(
   const stateOfWork = async (tip: string | null, findLanding = landed) => {
     if (!tip) return 'absent'
     const landing = await findLanding(handle, target, tip, approvedBase)
-    if (landing === 'merged' && (await isLeftOut(handle, tip))) return 'replaced'
+    const isGone = async () => (await isLeftOut(handle, tip)) || (await isTakenOff(handle, tip, start))
+    if (landing === 'merged' && (await isGone())) return 'replaced'
     return landing === 'tried' ? 'open' : (landing ?? 'open')
   }
   const isSame = tips.local === tips.remote
