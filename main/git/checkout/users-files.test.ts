@@ -112,6 +112,15 @@ test('a file that a command may have written is ticked when the code needs it', 
     { path: 'data/cities.csv', belongs: true, asks: true, isUnsure: true },
     { path: 'salaries.csv', belongs: false, asks: true, isUnsure: true },
   ])
+
+  // The checks tick it as well.
+  shop.git('switch', '--quiet', 'phase')
+  const file = { committed: null, content: 'now', isShared: false, isUnsure: true }
+  const files = ['data/cities.csv', 'salaries.csv'].map(path => ({ path, ...file }))
+  expect(await lockedGit(shop.checkout, handle => usersFilesInChecks(handle, files))).toMatchObject([
+    { belongs: true },
+    { belongs: false },
+  ])
 })
 
 test('the user’s files are known also while another stage has the folder, and its documents aren’t theirs', async () => {

@@ -129,11 +129,7 @@ export const usersFiles = (
       const tip = local ?? remote ?? 'HEAD'
       const ignored = await ignoredAt(handle, tip, changed)
       const files = changed.filter(({ path }) => !ignored.has(path))
-      const needed = await namedByCode(
-        handle,
-        tip,
-        files.flatMap(({ path, isUnsure }) => (isUnsure ? path : [])),
-      )
+      const needed = await namedByCode(handle, tip, files)
       return files.map(file => {
         if (isNewKey(handle, file)) return keyFile(file)
         const answer = answerTo(record, file)
@@ -168,14 +164,15 @@ async function ignoredAt(
 }
 
 /**
- * Of these files, those that the code of this commit names, as the list of cities that a command has made for it. Without them, the
+ * Of the files that a command may have written, those that the code of this commit names, as the list of cities that a command has made for it. Without them, the
  * product hardly works.
  */
 async function namedByCode(
   handle: CheckoutHandle,
   tip: string,
-  paths: readonly string[],
+  files: readonly ChangedFile[],
 ): Promise<ReadonlySet<string>> {
+  const paths = files.flatMap(({ path, isUnsure }) => (isUnsure ? path : []))
   if (!paths.length) return new Set()
   const search = ['grep', '-h', '--only-matching', '--word-regexp', '--fixed-strings', '-f', '-', tip]
   const code = ['--', '.', ':(exclude)*.md', ':(exclude).vask']
@@ -189,12 +186,13 @@ async function namedByCode(
  * only those are in question that may have mended something since, and those on which an agent has worked.
  */
 export async function usersFilesInChecks(
-  handle: Pick<CheckoutHandle, 'dir' | 'gitDir'>,
+  handle: CheckoutHandle,
   files: readonly ChangedFile[],
 ): Promise<UsersFile[]> {
   const record = await readRecord(handle)
   const { beforeFailure = {} } = record
   const earlierChoices = record.beforeFailure ? new Map<string, never>() : await choicesBeforeUpdate(handle)
+  const needed = await namedByCode(handle, 'HEAD', files)
   return files.map(file => {
     if (isNewKey(handle, file)) return keyFile(file)
     const { path, committed, content, isShared, isUnsure } = file
@@ -206,7 +204,7 @@ export async function usersFilesInChecks(
     const isProducts = (isShared || committed !== null) && !committed?.startsWith(SUBMODULE_MODE)
     return {
       path,
-      belongs: choice ?? (mayMend && isProducts),
+      belongs: choice ?? ((mayMend && isProducts) || needed.has(path)),
       asks: choice === undefined && (mayMend || isUnsure),
       ...(isUnsure && { isUnsure }),
     }
