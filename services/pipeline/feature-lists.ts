@@ -93,12 +93,13 @@ export async function withFeatures(
   inputs: RunInputs,
 ): Promise<RunInputs> {
   const stage = stageOf(project, stageNumber)
-  const isPlanned = stage?.kind === 'phase_breakdown'
-  if (!isPlanned && (stage?.kind !== 'implementation' || plannerOf(project))) return inputs
+  const makesPlan = stage?.kind === 'phase_breakdown'
+  const plansForItself = stage?.kind === 'implementation' && !plannerOf(project)
+  if (!makesPlan && !plansForItself) return inputs
   const { chosen } = await runningLists(tx, project)
-  if (isPlanned) return { ...inputs, features: chosen }
+  if (makesPlan) return { ...inputs, features: chosen }
 
-  // Without a stage for the plan, the build plans for itself, and only once: whatever follows on it mends that.
+  // The build plans for itself only once: its later runs go on with the same plan.
   const phases = await planPhases(tx, project)
   const hasPlan = stage.completed_in === project.iteration || phases.some(({ task }) => task !== null)
   if (!hasPlan) await changeLists(tx, project, () => ({ planned: chosen }))

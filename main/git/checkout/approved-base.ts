@@ -17,7 +17,7 @@ import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
 import { filesBeside, mergeAsResolved } from './as-resolved'
 import { fastForward } from './base-branch'
-import { joinUntried } from './join-untried'
+import { joinSinceLevel } from './join-since-level'
 import { type MergeResult, mergeHere, mergeOnto } from './merge-here'
 import { onBranch } from './on-branch'
 import { goTo } from './switch-to'
@@ -36,8 +36,9 @@ export const approvedTip = async (handle: CheckoutHandle, base: string): Promise
   sha(handle, await approvedRef(handle, base))
 
 /**
- * Branches that may have work in their history alone: somebody may have tried it out on their own base branch and taken it off
- * again, and stages and phases begin there. Patterns for git are among them.
+ * Branches that may have work in their history alone, and not in their files: somebody may have tried it out on their
+ * own base branch and taken it off again, and stages and phases begin there. Gives full names, and patterns for git as
+ * "refs/heads/plovin/*".
  */
 export async function placesOfTrials(handle: CheckoutHandle, base: string): Promise<string[]> {
   const ref = await approvedRef(handle, base)
@@ -60,7 +61,7 @@ export async function levelBase(handle: CheckoutHandle, base: string): Promise<v
   if (!difference.behind) return
 
   const sides = { onto: waiting, other: remote }
-  const joined = await joinUntried(handle, { ...sides, approved: 'onto', base, message: joining(base) })
+  const joined = await joinSinceLevel(handle, { ...sides, approved: 'onto', base, message: joining(base) })
   if (joined) return setWaiting(handle, base, joined)
   const merged = await mergeOnto(handle, waiting, remote, `origin/${base}`, [joining(base)])
   if (merged.merge) return setWaiting(handle, base, merged.merge)
@@ -148,7 +149,7 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
   // The user has commits of their own there.
   const subject = approved === remote ? joining(base) : `Merge what was approved into ${base}`
   const sides = { onto: (await sha(handle, localRef(base))) ?? '', other: approved }
-  const joined = await joinUntried(handle, { ...sides, approved: 'other', base, message: subject })
+  const joined = await joinSinceLevel(handle, { ...sides, approved: 'other', base, message: subject })
   if (joined) return fastForward(handle, base, joined)
   await onBranch(handle, base, async place => {
     const merged = await mergeHere(place, approved, `origin/${base}`, [subject])

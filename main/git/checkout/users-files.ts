@@ -112,7 +112,7 @@ interface UsersFilesOptions extends Pick<JobOptions, 'by'> {
   branch?: string | null
 }
 
-/** Nobody is asked for it. */
+/** A private key stays out of the product, and nobody is asked for it. */
 const keyFile = ({ path }: ChangedFile): UsersFile => ({ path, belongs: false, asks: false, isKey: true })
 
 /** The user's files, for whoever approves a phase or goes on after something was mended by hand. */
@@ -146,8 +146,8 @@ export const usersFiles = (
   )
 
 /**
- * Of these files, those that the .gitignore of this commit covers. An earlier stage's branch has none yet: while that one is checked out,
- * all installed packages look like new files of the user.
+ * Of these files, those that the .gitignore of this commit covers. An earlier stage's branch has none yet: while that
+ * one is checked out, all installed packages look like new files of the user.
  */
 async function ignoredAt(
   handle: CheckoutHandle,
@@ -164,8 +164,8 @@ async function ignoredAt(
 }
 
 /**
- * Of the files that a command may have written, those that the code of this commit names, as the list of cities that a command has made for it. Without them, the
- * product hardly works.
+ * Of the files that a command of an agent may have written, those that the code of this commit names, as a list of
+ * cities. Without them, the product hardly works.
  */
 async function namedByCode(
   handle: CheckoutHandle,
@@ -182,7 +182,7 @@ async function namedByCode(
 }
 
 /**
- * The same files for the checks. Whoever approved the last phase did so without the user's files, perhaps on another computer. So
+ * The user's files, for the checks. Whoever approved the last phase did so without them, perhaps on another computer. So
  * only those are in question that may have mended something since, and those on which an agent has worked.
  */
 export async function usersFilesInChecks(

@@ -76,7 +76,7 @@ function changeRecord(gitDir: string, change: (record: WrittenFiles) => void): v
   replaceFile(copyFile(gitDir), text, { flush: false })
 }
 
-/** The same for a text whose line ends git has converted since. */
+/** Stays the same when git converts a text's line ends. */
 const digestOf = (content: string | Uint8Array): string =>
   createHash('sha1').update(Buffer.from(content).toString('latin1').replaceAll('\r\n', '\n')).digest('hex')
 

@@ -71,6 +71,7 @@ const HANDLERS: Handlers = {
     if (review) row.review = review
     if (!hadNoResult) noteFailedFixes(record, row)
   },
+  /** The user has said which of their files belong to the product, and the code has another digest by that. */
   chosen({ checks }, { from, to }) {
     for (const row of checks) {
       if (row.code === from && !row.isOfProduct) row.code = to

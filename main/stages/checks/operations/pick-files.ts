@@ -25,13 +25,17 @@ export const pickFiles = (projectId: string, paths: readonly string[]): Answer =
     return outdated.length ? runAgain(record, outdated) : store.reply(record)
   })
 
-/** Of the checks, those that leave out the user's other files have to run again. The others have seen the folder with all files. */
+/**
+ * Keeps which of the user's files belong to the product. With other files, the code has another digest, though nothing
+ * in the folder has changed. So the log says that results for the earlier digest hold for the new one. Only checks that
+ * have left out the user's other files (`isOfProduct`) have to run again.
+ */
 export async function keepPicked(record: Stage07Memory, run: Run, paths: readonly string[]): Promise<void> {
   const { checkout, usersFiles } = record
   if (!checkout) return
   const from = checkedCode(record)
   const before = await currentCode(targetOf(record))
-  // Of the others, nothing was asked or said.
+  // A file that nobody was asked for, and that stays as it was, gets no answer: the user has said nothing of it.
   const answered = usersFiles.filter(({ path, belongs, asks }) => asks || belongs !== paths.includes(path))
   await answerForFiles(checkout, Object.fromEntries(answered.map(({ path }) => [path, paths.includes(path)])))
   const current = await currentCode(targetOf(record))

@@ -18,10 +18,10 @@ interface Join {
 }
 
 /**
- * Merges `other` into `onto` by what both have changed since they were last level, and gives the merge. Null: git's own merge does
- * the same, or this one has conflicts.
+ * Merges `other` into `onto` by what both have changed since they were last level, and gives the merge. Null: git's own
+ * merge does the same, or this one has conflicts.
  */
-export async function joinUntried(
+export async function joinSinceLevel(
   handle: CheckoutHandle,
   { onto, other, approved, base, message }: Join,
 ): Promise<string | null> {
@@ -31,30 +31,35 @@ export async function joinUntried(
   if (!level || stdout.trim() === level) return null
 
   const author = await identity(handle)
-  const make = async (files: string, ...parents: string[]) => {
+  const commitFilesOf = async (commit: string, parents: readonly string[]) => {
     const parentArgs = parents.flatMap(parent => ['-p', parent])
-    const args = [...author, 'commit-tree', `${files}^{tree}`, ...parentArgs, '-m', message]
+    const args = [...author, 'commit-tree', `${commit}^{tree}`, ...parentArgs, '-m', message]
     return (await must(handle, args)).trim()
   }
-  const { merge } = await mergeOnto(handle, onto, await make(other, level), `origin/${base}`, [message])
-  return merge && make(merge, onto, other)
+  // Git compares both sides with their last common commit. For a copy of `other` right above `level`, that is `level`.
+  const copy = await commitFilesOf(other, [level])
+  const { merge } = await mergeOnto(handle, onto, copy, `origin/${base}`, [message])
+  return merge && commitFilesOf(merge, [onto, other])
 }
 
-/** The last commit of both with which the approved base branch has ever ended. */
+/** The last commit that both sides have, and with which the approved base branch has ended at some time. */
 async function lastLevel(
   handle: CheckoutHandle,
   base: string,
   approved: string,
   other: string,
 ): Promise<string | null> {
-  const since = await must(handle, ['rev-list', '--first-parent', approved, `^${other}`, '--'])
-  const first = since.trim().split('\n').at(-1)
-  const onLine = first ? await sha(handle, `${first}^`) : approved
-  // What waits for its push may have been joined with the remote's since.
+  // The first parents are the branch's own line, without the commits that merges have brought. The newest comes first.
+  const line = await must(handle, ['rev-list', '--first-parent', approved, `^${other}`, '--'])
+  const oldestMissing = line.trim().split('\n').at(-1)
+  const levelOnLine = oldestMissing ? await sha(handle, `${oldestMissing}^`) : approved
+
+  // What waits here for its push may have been joined with the remote's since, whose earlier ends aren't on that line
+  // then. Git keeps a list of them, the newest first.
   const { stdout } = await git(handle, ['log', '--walk-reflogs', '--format=%H', remoteRef(base), '--'])
   for (const end of stdout.split('\n').filter(Boolean)) {
-    if (onLine && (await isAncestor(handle, end, onLine))) return onLine
+    if (levelOnLine && (await isAncestor(handle, end, levelOnLine))) return levelOnLine
     if ((await isAncestor(handle, end, approved)) && (await isAncestor(handle, end, other))) return end
   }
-  return onLine
+  return levelOnLine
 }
