@@ -115,6 +115,22 @@ test('who goes on with a file while a check runs, or afterwards, has written it,
   expect(await state()).toEqual([[], ['README.md', 'src/version.ts']])
 })
 
+test('who mends what was found while another check runs has mended the product', async () => {
+  const { shop, target } = await testProduct()
+  const mend = async () => {
+    shop.write('README.md', 'Mended\n')
+    shop.write('src/version.ts', 'v1\n')
+  }
+  const options = { failedSince: new Date().toISOString(), foundIn: ['README.md'] }
+  const { code, wrote } = await hold(target, {}, () => checkCode(target, mend, options))
+  expect(wrote).toEqual(['src/version.ts'])
+  const now = await currentCode(target)
+  const users = [{ path: 'README.md', belongs: true, asks: true }]
+  expect(now).toMatchObject({ left: ['src/version.ts'], users })
+  // The check has seen the code without that.
+  expect(now.code).not.toBe(code)
+})
+
 test('an approval merges what was checked, and leaves what the checks wrote', async () => {
   const { shop, target, check } = await testProduct()
   const { code } = await check('test-results/trace.json', 'src/version.ts', 'src/new/pay.snap')

@@ -47,6 +47,8 @@ interface CheckOptions extends Options {
   onlyReads?: boolean
   /** When the run began in which a check has found something first. Null: none has. Missing: this is no check of the product. */
   failedSince?: string | null
+  /** Files in which checks have found something. Whoever changes one of them meanwhile mends it, and that isn't the check. */
+  foundIn?: readonly string[]
 }
 
 interface LookOptions extends Options {
@@ -108,7 +110,7 @@ interface Checked<T> {
   wrote: string[]
   /**
    * Files that the user has changed meanwhile. Of a check that may write, only those are known that had changes of
-   * theirs before: while it runs, they go on with these.
+   * theirs before, as they go on with these, and those in which something was found.
    */
   others: string[]
 }
@@ -117,7 +119,7 @@ interface Checked<T> {
 export async function checkCode<T>(
   target: StageTarget,
   work: () => Promise<T>,
-  { env, onlyReads = false, failedSince }: CheckOptions = {},
+  { env, onlyReads = false, failedSince, foundIn = [] }: CheckOptions = {},
 ): Promise<Checked<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
@@ -136,7 +138,7 @@ export async function checkCode<T>(
     const filesAfter = await filesInFolder(handle)
     const resultsCoverOf = coverFinder([RESULTS_FOLDER])
     const changed = changedPaths(before.files, filesAfter).filter(path => !resultsCoverOf(path))
-    const byUser = changed.filter(path => onlyReads || before.users.has(path))
+    const byUser = changed.filter(path => onlyReads || before.users.has(path) || foundIn.includes(path))
     const byCheck = changed.filter(path => !byUser.includes(path))
     const wrote = foldNewFolders(byCheck, before.files)
     const { code } = await readCode(handle, target, before)

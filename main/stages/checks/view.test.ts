@@ -58,6 +58,7 @@ function memory(rows: Partial<Record<CheckKey, Row>> = {}, more: Partial<Stage07
     runs: [run('needs_review')],
     checks,
     events: [],
+    usersFiles: [],
     fixes: new Map(),
     queue: [],
     defs: [],

@@ -128,6 +128,9 @@ async function resultOf(
     env: drive.env,
     onlyReads,
     failedSince: failedSince(record),
+    foundIn: record.checks.flatMap(({ findings }) =>
+      findings.filter(isOpenFinding).flatMap(({ file }) => file ?? []),
+    ),
   })
   const { result, code, wrote, others } = checked
   if (others.length) add(`Changed meanwhile, and maybe not seen: ${someOf(others)}`, 'warn')
