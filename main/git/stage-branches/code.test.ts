@@ -104,11 +104,11 @@ test('who goes on with a file while a check runs, or afterwards, has written it,
   shop.write('README.md', 'Half a thought\n')
   expect(await check('README.md', 'src/version.ts')).toMatchObject({
     wrote: ['src/version.ts'],
-    others: ['README.md'],
+    changedByUser: ['README.md'],
   })
   const state = async () => {
-    const { left, users } = await currentCode(target)
-    return [left, users.map(({ path }) => path)]
+    const { writtenByChecks, usersFiles } = await currentCode(target)
+    return [writtenByChecks, usersFiles.map(({ path }) => path)]
   }
   expect(await state()).toEqual([['src/version.ts'], ['README.md']])
   shop.write('src/version.ts', 'v1\n')
@@ -137,12 +137,12 @@ test('an approval merges what was checked, and leaves what the checks wrote', as
   const ofChecks = ['src/new/pay.snap', 'src/version.ts', 'test-results']
 
   const committed = await commitCode(target, code!, wording)
-  expect({ ...committed, left: committed.left.sort() }).toEqual({
+  expect({ ...committed, writtenByChecks: committed.writtenByChecks.sort() }).toEqual({
     code,
-    left: ofChecks,
+    writtenByChecks: ofChecks,
     differs: true,
     pending: [],
-    users: [],
+    usersFiles: [],
   })
 
   // What changes from now on isn't approved.

@@ -68,9 +68,7 @@ export const currentCode = (
       const reading = await readCode(handle, target)
       const isAllCommitted = reading.code === reading.committedCode
       const newerCode = shouldFetch && isAllCommitted ? await codeAheadOnRemote(handle, target) : null
-      return newerCode
-        ? { code: newerCode, left: [], differs: false, pending: [], users: [] }
-        : toCodeState(reading)
+      return newerCode ? { code: newerCode, ...NOTHING_UNCOMMITTED } : toCodeState(reading)
     },
     { env, by: target },
   )
@@ -94,12 +92,12 @@ export async function codeOf(handle: CheckoutHandle, target: StageTarget, commit
   return digestOf(await filesOfTree(handle, commit), outsideCoverOf)
 }
 
-const toCodeState = ({ code, left, differs, pending, users }: CodeReading): CodeState => ({
+const toCodeState = ({ code, writtenByChecks, differs, pending, usersFiles }: CodeReading): CodeState => ({
   code,
-  left,
+  writtenByChecks,
   differs,
   pending,
-  users,
+  usersFiles,
 })
 
 interface Checked<T> {
@@ -112,7 +110,7 @@ interface Checked<T> {
    * Files that the user has changed meanwhile. Of a check that may write, only those are known that had changes of
    * theirs before, as they go on with these, and those in which something was found.
    */
-  others: string[]
+  changedByUser: string[]
 }
 
 /** Runs a check, and finds out what it has judged and written. The stage must have the folder to itself. */
@@ -145,7 +143,7 @@ export async function checkCode<T>(
     await rememberWritten(handle, wrote, filesAfter)
     noteWritten(handle, byCheck, filesAfter, 'check')
     noteUsers(handle, byUser)
-    return { result, wrote, others: foldNewFolders(byUser, before.files), code }
+    return { result, wrote, changedByUser: foldNewFolders(byUser, before.files), code }
   })
 }
 
@@ -153,13 +151,13 @@ export interface CodeState {
   /** The digest of the code. Null: the stage has no branch. */
   code: string | null
   /** Files that don't count, since checks have written them. The user may have changed them as well. */
-  left: string[]
-  /** Whether committed files are among `left`. A merge then brings other versions than the folder has. */
+  writtenByChecks: string[]
+  /** Whether committed files are among `writtenByChecks`. A merge then brings other versions than the folder has. */
   differs: boolean
   /** Files with changes that count and aren't committed. An approval commits them, whoever has made them. */
   pending: string[]
   /** The files that the user has changed and not committed. Those that don't belong to the product are no part of the code. */
-  users: UsersFile[]
+  usersFiles: UsersFile[]
 }
 
 /**
@@ -207,14 +205,14 @@ async function commitIfUnchanged(
 
   const { leaveOut = [] } = await scopeOf(handle, target)
   await commitTree(handle, text, {
-    leaveOut: [...leaveOut, ...reading.left],
+    leaveOut: [...leaveOut, ...reading.writtenByChecks],
     // Whoever approves was shown these files.
     agreed: reading.pending,
   })
   return { ...reading, committedCode: code, pending: [] }
 }
 
-const NOTHING_UNCOMMITTED = { left: [], differs: false, pending: [], users: [] }
+const NOTHING_UNCOMMITTED = { writtenByChecks: [], differs: false, pending: [], usersFiles: [] }
 
 /** What is in the folder, or was, and who had written it. */
 interface FolderState {
@@ -243,24 +241,16 @@ async function readCode(
   // Of files that were in the folder earlier, the record had the right ids already.
   if (!earlier) await settleRecord(handle, files)
   const writerOf = earlier?.writerOf ?? writerFinder(handle)
-  const written = await readWrittenPaths(handle)
-  const coverOf = coverFinder(written)
-  const writtenCoverOf: CoverFinder = path => {
-    const cover = coverOf(path)
-    // Once somebody else has written the same file, it is theirs.
-    return cover === path && writerOf(path, files.get(path)) !== 'check' ? undefined : cover
-  }
-  const left = written.length
-    ? changedPaths(committedFiles, files).flatMap(path => writtenCoverOf(path) ?? [])
-    : []
+  const checksCoverOf = await checksCoverFinder(handle, { files, writerOf })
+  const ofChecks = changedPaths(committedFiles, files).flatMap(path => checksCoverOf(path) ?? [])
 
-  const users = await usersFilesAmong(handle, { files, writerOf }, committedFiles, path =>
-    Boolean(outsideCoverOf(path) ?? writtenCoverOf(path)),
+  const usersFiles = await usersFilesAmong(handle, { files, writerOf }, committedFiles, path =>
+    Boolean(outsideCoverOf(path) ?? checksCoverOf(path)),
   )
-  const ownPaths = new Set(users.flatMap(({ path, belongs }) => (belongs ? [] : path)))
+  const ownPaths = new Set(usersFiles.flatMap(({ path, belongs }) => (belongs ? [] : path)))
 
   // The code has the folder's files, but the committed version of those that checks have written, and of the user's own.
-  const isNoCode = (path: string) => ownPaths.has(path) || Boolean(writtenCoverOf(path))
+  const isNoCode = (path: string) => ownPaths.has(path) || Boolean(checksCoverOf(path))
   const codeFiles = new Map([...files].filter(([path]) => !isNoCode(path)))
   for (const [path, content] of committedFiles) {
     if (isNoCode(path)) codeFiles.set(path, content)
@@ -268,10 +258,10 @@ async function readCode(
   return {
     code: digestOf(codeFiles, outsideCoverOf),
     committedCode,
-    left: [...new Set(left)],
-    differs: left.some(path => committedFiles.has(path)),
+    writtenByChecks: [...new Set(ofChecks)],
+    differs: ofChecks.some(path => committedFiles.has(path)),
     pending: changedPaths(committedFiles, codeFiles).filter(path => !outsideCoverOf(path)),
-    users,
+    usersFiles,
   }
 }
 
@@ -340,6 +330,18 @@ async function readWrittenPaths(handle: CheckoutHandle): Promise<string[]> {
     return Array.isArray(paths) ? paths.filter(path => typeof path === 'string') : []
   } catch {
     return []
+  }
+}
+
+/** Finds which files and folders checks have written. Once somebody else has written such a file, it is theirs. */
+async function checksCoverFinder(
+  handle: CheckoutHandle,
+  { files, writerOf }: FolderState,
+): Promise<CoverFinder> {
+  const coverOf = coverFinder(await readWrittenPaths(handle))
+  return path => {
+    const cover = coverOf(path)
+    return cover === path && writerOf(path, files.get(path)) !== 'check' ? undefined : cover
   }
 }
 

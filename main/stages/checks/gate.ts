@@ -81,17 +81,20 @@ export function hasOldResults(record: Pick<Stage07Memory, 'checks' | 'code' | 'e
  * Notes the state of the code in the record, and which files a merge would leave out or take along though nobody has committed them.
  * Answers whether any of it has changed.
  */
-export function noteCode(record: Stage07Memory, { code, left, pending, users }: CodeState): boolean {
-  const gitError = left.length ? leftOutText(left) : null
+export function noteCode(
+  record: Stage07Memory,
+  { code, writtenByChecks, pending, usersFiles }: CodeState,
+): boolean {
+  const gitError = writtenByChecks.length ? leftOutText(writtenByChecks) : null
   const isSame =
     code === record.code &&
     gitError === record.gitError &&
-    isDeepStrictEqual([pending, users], [record.pending, record.usersFiles])
+    isDeepStrictEqual([pending, usersFiles], [record.pending, record.usersFiles])
   if (isSame) return false
   record.code = code
   record.gitError = gitError
   record.pending = pending
-  record.usersFiles = users
+  record.usersFiles = usersFiles
   return true
 }
 

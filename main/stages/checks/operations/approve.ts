@@ -91,7 +91,7 @@ async function takeChoice(
   const from = checkedCode(record)
   if (!record.checkout || !from || !record.usersFiles.length) return ok(null)
   const current = await currentCode(targetOf(record))
-  const inQuestion = filesInQuestion({ usersFiles: current.users })
+  const inQuestion = filesInQuestion(current)
   if (current.code !== from || !isDeepStrictEqual(inQuestion, filesInQuestion(record))) {
     noteCode(record, current)
     return fail('gate_not_satisfied', OTHER_FILES)

@@ -132,8 +132,8 @@ async function resultOf(
       findings.filter(isOpenFinding).flatMap(({ file }) => file ?? []),
     ),
   })
-  const { result, code, wrote, others } = checked
-  if (others.length) add(`Changed meanwhile, and maybe not seen: ${someOf(others)}`, 'warn')
+  const { result, code, wrote, changedByUser } = checked
+  if (changedByUser.length) add(`Changed meanwhile, and maybe not seen: ${someOf(changedByUser)}`, 'warn')
   const outcome = isLate
     ? withTimeLimit(result, row, stepMs(record), lines)
     : await withFullDisk(result, tree.path, lines)

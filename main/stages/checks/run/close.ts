@@ -50,7 +50,7 @@ export async function closePass(record: Stage07Memory, drive: Drive): Promise<bo
   // or the user's own work. A person has to decide about those.
   const hasDoubtfulFiles =
     current !== null &&
-    (current.differs || current.pending.length > 0 || current.users.some(({ asks }) => asks))
+    (current.differs || current.pending.length > 0 || current.usersFiles.some(({ asks }) => asks))
   await completeRun(store, record, run, {
     status: gateReasons(record).length || hasDoubtfulFiles ? 'needs_review' : 'done',
     since: workedSince(record),

@@ -75,10 +75,10 @@ export function contextOf(
       testedByCommand(record, (await currentCode(targetOf(record), { env: shellEnv })).code),
     async keptByUser() {
       onLeavingOut()
-      const { users } = await currentCode(targetOf(record), { env: shellEnv })
-      return users.flatMap(({ path, belongs }) => (belongs ? [] : path))
+      const { usersFiles } = await currentCode(targetOf(record), { env: shellEnv })
+      return usersFiles.flatMap(({ path, belongs }) => (belongs ? [] : path))
     },
-    writtenByChecks: async () => (await currentCode(targetOf(record), { env: shellEnv })).left,
+    writtenByChecks: async () => (await currentCode(targetOf(record), { env: shellEnv })).writtenByChecks,
     asMerged(work) {
       onLeavingOut()
       return asMerged(targetOf(record), drive, tree, work)
