@@ -65,13 +65,15 @@ export async function levelBase(handle: CheckoutHandle, base: string): Promise<v
   if (joined) return setWaiting(handle, base, joined)
   const merged = await mergeOnto(handle, waiting, remote, `origin/${base}`, [joining(base)])
   if (merged.merge) return setWaiting(handle, base, merged.merge)
-  const { conflicts: files } = merged
-  const resolved = files.length || beganApart(merged) ? await asResolvedByUser(handle, base, sides) : null
+
+  const isConflict = merged.conflicts.length > 0
+  const canBeResolved = isConflict || beganApart(merged)
+  const resolved = canBeResolved ? await asResolvedByUser(handle, base, sides) : null
   if (resolved) return setWaiting(handle, base, resolved)
   // The user needs both sides on their own branch to resolve it.
-  const isHere = await isAncestor(handle, waiting, localRef(base))
-  const sentence = isHere || !files.length ? apartSentence : ownApartSentence
-  throw new GitError(sentence(handle, base, merged), files.length > 0)
+  const hasWaiting = await isAncestor(handle, waiting, localRef(base))
+  const sentence = hasWaiting || !isConflict ? apartSentence : ownApartSentence
+  throw new GitError(sentence(handle, base, merged), isConflict)
 }
 
 /**
@@ -84,6 +86,7 @@ const joining = (base: string) => `Merge remote-tracking branch 'origin/${base}'
 
 const treeOf = (handle: CheckoutHandle, commit: string) => must(handle, ['rev-parse', `${commit}^{tree}`])
 
+/** Says what the user can do when the remote's base branch and the one here don't go together. */
 function apartSentence(handle: CheckoutHandle, base: string, merged: MergeResult): string {
   const { conflicts } = merged
   if (beganApart(merged)) {

@@ -219,6 +219,7 @@ export const answerForFiles = (
   const keepAnswers = async (handle: CheckoutHandle) => {
     const record = await readRecord(handle)
     const isAtWork = isHeld(checkout)
+    // While a stage is at work, some of the user's files aren't on the list below, and what they have said of these stays.
     const answers: UsersRecord['answers'] = isAtWork ? { ...record.answers } : {}
     for (const file of await changedByUser(handle, isAtWork)) {
       const { path, committed, content } = file
@@ -239,8 +240,9 @@ export async function leaveFilesOut(checkout: Checkout): Promise<void> {
 }
 
 /**
- * Called when a check begins. `files` are those of the folder. `failedSince` is when the run began that has found something first.
- * Null: none has, so nothing in the folder is there to mend it.
+ * Notes how the user's files are when a check begins, to know later what they have changed since one has failed.
+ * `files` are those of the folder. `failedSince` is when the run began that has found something first. Null: none has, so
+ * nothing in the folder is there to mend it.
  */
 export async function noteCheckBegins(
   handle: CheckoutHandle,
@@ -248,6 +250,7 @@ export async function noteCheckBegins(
   failedSince: string | null,
 ): Promise<void> {
   const record = await readRecord(handle)
+  // The files as they were before the first failure count until the stage has passed.
   if (failedSince && record.hasFailed && record.beforeFailure) return
   const changed = changedPaths(await filesOfTree(handle, 'HEAD'), files)
   // When it was found on another computer, the files' times tell how this folder was then.

@@ -81,8 +81,9 @@ export const stageMarks = (project: Pick<Project, 'id'>, { number }: NamedStage)
 ]
 
 /**
- * The reference that marks where a branch ended when its merge after an approval had a conflict. Commits after that
- * resolve the conflict, and count as approved. The time of the approval is in its name, so that a later one gets another.
+ * The reference that marks where a branch ended when its merge after an approval had a conflict. What the user merges
+ * there after that resolves the conflict (`resolutionOf`). The time of the approval is in its name, so that a later one
+ * gets another.
  */
 export const conflictRef = ({ stage }: Pick<StageTarget, 'stage'>, branch: string): string =>
   `refs/plovin/conflict/${approvalTime(stage)}/${branch}`
