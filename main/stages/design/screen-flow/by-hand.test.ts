@@ -116,7 +116,7 @@ test.each([
   await app.ask('screen_flow.generate', t.id, { kind: 'all', feedback: 'Darker' })
   await vi.waitFor(() => expect(existsSync(flag)).toBe(true))
   app.end()
-  const unwritten = `${PEN}.${isLeft ? '' : 'plovin-'}4711.tmp`
+  const unwritten = `${PEN}.plovin-4711.tmp`
   t.checkout.write(unwritten, '{"version":')
   if (isLeft) {
     const project = must(await getProject(t.id))
