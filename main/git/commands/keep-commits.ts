@@ -74,20 +74,24 @@ async function isInHistoryAlone(
 
 /** The last commits of all that the range has in its history alone. */
 export const leftOutIn = async (handle: CheckoutHandle, ...range: string[]): Promise<string[]> =>
-  (await mergesLeavingOut(handle, range)).map(({ left }) => left)
+  (await mergesLeavingOut(handle, range)).map(({ leftOut }) => leftOut)
 
 /** The merges that have the commit in their history, and have taken nothing of it over. */
 async function mergesWithout(handle: CheckoutHandle, commit: string): Promise<string[]> {
   const found: string[] = []
   const merges = await mergesLeavingOut(handle, ['--branches', '--remotes', '--not', commit])
-  for (const { merge, goesOn, left } of merges) {
-    const isOnlyLeft = (await isAncestor(handle, commit, left)) && !(await isAncestor(handle, commit, goesOn))
-    if (isOnlyLeft) found.push(merge)
+  for (const { merge, filesOf, leftOut } of merges) {
+    const isOnlyLeftOut =
+      (await isAncestor(handle, commit, leftOut)) && !(await isAncestor(handle, commit, filesOf))
+    if (isOnlyLeftOut) found.push(merge)
   }
   return found
 }
 
-/** `goesOn` is what the merge has the files of, and `left` that of which it has taken nothing. */
+/**
+ * The merges of the range that have taken over nothing of one side (`leftOut`), and have all files as the other side had
+ * them (`filesOf`).
+ */
 async function mergesLeavingOut(handle: CheckoutHandle, range: readonly string[]) {
   const search = ['log', '--merges', '--fixed-strings', `--grep=${LEFT_OUT}`, '--format=%H %P']
   const merges = await must(handle, [...search, ...range, '--'])
@@ -95,7 +99,7 @@ async function mergesLeavingOut(handle: CheckoutHandle, range: readonly string[]
     .split('\n')
     .filter(Boolean)
     .map(line => {
-      const [merge = '', goesOn = '', left = ''] = line.split(' ')
-      return { merge, goesOn, left }
+      const [merge = '', filesOf = '', leftOut = ''] = line.split(' ')
+      return { merge, filesOf, leftOut }
     })
 }

@@ -43,17 +43,19 @@ interface StageMerge extends ApprovedWork {
 export async function bringStage(
   handle: CheckoutHandle,
   target: StageTarget,
-  { branch, base, commit: given, files = [], code, runId }: StageMerge,
+  { branch, base, commit: givenCommit, files = [], code, runId }: StageMerge,
 ): Promise<string | null> {
-  const named = given ?? (await approvedCommit(handle, target, branch, base))
+  const namedCommit = givenCommit ?? (await approvedCommit(handle, target, branch, base))
   const { local, remote } = await tipsOf(handle, branch)
   // The branch was merged and deleted.
-  if (!named && !local && !remote) return null
-  if (named) await noteSeen(handle, target, branch, named)
+  if (!namedCommit && !local && !remote) return null
+  if (namedCommit) await noteSeen(handle, target, branch, namedCommit)
+
   const tip = await approvedTip(handle, base)
   // A commit that was given is known to be approved, also when clocks say that it is older than the stage's last merge.
-  const options = given ? { isNamed: true } : {}
-  const work = named && (await isToBeMerged(handle, target, named, tip, options)) ? named : null
+  const options = givenCommit ? { isNamed: true } : {}
+  const isWaiting = namedCommit && (await isToBeMerged(handle, target, namedCommit, tip, options))
+  const work = isWaiting ? namedCommit : null
   if (work && code && (await codeOf(handle, target, work)) !== code) {
     throw new GitError(
       `${branch} isn’t what was approved anymore. Look at it, then retry to merge it as it is.`,
@@ -63,9 +65,11 @@ export async function bringStage(
   const conflict = conflictRef(target, branch)
   const resolved = work && (await resolutionOf(handle, { mark: conflict, branch, base, commit: work, tip }))
   const source = resolved ?? work
+  // Where the approved files aren't in the work as they were approved, they get a commit on top of it.
   const start = source ?? tip ?? localRef(base)
   const commit = (await hasFiles(handle, start, files)) ? source : await writeOn(handle, target, start, files)
   if (!commit) return null
+
   try {
     const paragraphs = mergeMessage(target, branch, base)
     const merge = await bringToBase(handle, target, { commit, branch, base, paragraphs, again: 'retry' })

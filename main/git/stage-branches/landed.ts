@@ -62,6 +62,7 @@ async function isReplaced(
   const work = await markedCommits(handle, owner, commit, '--not', before)
   // The services count a stage's runs, so this holds whatever the computers' clocks say.
   if (lastRun(work) > lastRun(commitsSince)) return false
+  // A merge may have brought the work as it was before somebody amended it.
   const versions = [commit, ...(await beforeAmending(handle, commit))]
   for (const merge of merges) {
     if (!(await haveOneOf(handle, versions, broughtBy(merge)))) return true
@@ -71,6 +72,7 @@ async function isReplaced(
 
 const lastRun = (commits: readonly MarkedCommit[]) => Math.max(0, ...commits.map(({ run }) => run))
 
+/** Whether one of the commits is in the history that ends with one of the tips. */
 async function haveOneOf(
   handle: CheckoutHandle,
   tips: readonly string[],

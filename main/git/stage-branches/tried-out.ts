@@ -30,12 +30,33 @@ export async function asNeverSeen(
   { commit, base, text }: Merging,
 ): Promise<{ revision: string; text: string[] }> {
   const asItIs = { revision: commit, text }
+  const tipsBefore = await tipsBeforeTrials(handle, owner, { commit, base })
+  if (!tipsBefore.length) return asItIs
+
+  // Git merges what has changed since the last common commit. This one has the work's files, and goes on from where the
+  // branches were without the work: so all of the work counts as new.
+  const starts = await Promise.all(tipsBefore.map(tip => mergeBase(handle, commit, tip)))
+  const parents = [...new Set(starts)].flatMap(start => (start ? ['-p', start] : []))
+  const lines = `${text.at(-1)}\n${mergedTrailer(commit)}`
+  const message = joinParagraphs(`${stageSubject(owner.stage)} as approved`, lines)
+  const args = [...(await identity(handle)), 'commit-tree', `${commit}^{tree}`, ...parents, '-m', message]
+  return { revision: (await must(handle, args)).trim(), text: [...text.slice(0, -1), lines] }
+}
+
+/**
+ * Where branches ended before somebody tried the work out there: the approved base branch if they have pushed their trial,
+ * else the user's own. Empty: nobody has tried it out.
+ */
+async function tipsBeforeTrials(
+  handle: CheckoutHandle,
+  owner: MarkOwner,
+  { commit, base }: Pick<Merging, 'commit' | 'base'>,
+): Promise<string[]> {
   const oldest = await firstOwnCommit(handle, owner, commit)
-  if (!oldest) return asItIs
-  // On the base branch if somebody has pushed their trial, else on the user's own.
-  const places = new Set([await approvedTip(handle, base), await sha(handle, localRef(base))])
+  if (!oldest) return []
+  const tips = new Set([await approvedTip(handle, base), await sha(handle, localRef(base))])
   const tipsBefore: string[] = []
-  for (const tip of places) {
+  for (const tip of tips) {
     if (!tip || !(await isAncestor(handle, oldest, tip))) continue
     // The work may go on from some that was approved.
     const approvedTips = await approvedIn(handle, owner, `${oldest}..${tip}`)
@@ -44,14 +65,7 @@ export async function asNeverSeen(
       tipsBefore.push(await tipBefore(handle, first, tip))
     }
   }
-  if (!tipsBefore.length) return asItIs
-
-  const starts = await Promise.all(tipsBefore.map(tip => mergeBase(handle, commit, tip)))
-  const parents = [...new Set(starts)].flatMap(start => (start ? ['-p', start] : []))
-  const lines = `${text.at(-1)}\n${mergedTrailer(commit)}`
-  const message = joinParagraphs(`${stageSubject(owner.stage)} as approved`, lines)
-  const args = [...(await identity(handle)), 'commit-tree', `${commit}^{tree}`, ...parents, '-m', message]
-  return { revision: (await must(handle, args)).trim(), text: [...text.slice(0, -1), lines] }
+  return tipsBefore
 }
 
 /** Where the branch that ends with `tip` ended before it had the commit `first`. */

@@ -40,9 +40,16 @@ export async function commitWork(
     result.commit = await findPhaseCommit(target, { since }, { env })
   }
 
-  const { shared, unsure } = paths ? { shared: [], unsure: [] } : await tree.uncommitted()
+  if (!paths) await tellWhatStaysOut(tree, tracker)
+  recordCommit(record, run, row, result, { task: task?.id, tracker })
+  return result.commit
+}
+
+/** Says in the task's terminal which files of the folder no commit takes along, and why. */
+async function tellWhatStaysOut(tree: Tree, tracker: TurnTracker): Promise<void> {
+  const { shared, unsure } = await tree.uncommitted()
   const isKey = (path: string) => isKeyFile(tree.path, path)
-  const envFiles = paths ? [] : (await tree.changedFiles()).filter(path => /(?:^|\/)\.env/.test(path))
+  const envFiles = (await tree.changedFiles()).filter(path => /(?:^|\/)\.env/.test(path))
   const secretFiles = [...envFiles, ...unsure.filter(isKey)]
   if (secretFiles.length) {
     tracker.info(`  · ${secretFiles.join(', ')} may hold secrets and stays out of every commit`)
@@ -58,8 +65,6 @@ export async function commitWork(
       `  · ${someOf(inQuestion)} changed while a command ran, and may be yours: say whether that belongs to the phase when you approve it`,
     )
   }
-  recordCommit(record, run, row, result, { task: task?.id, tracker })
-  return result.commit
 }
 
 /** Logs a commit, and notes when it couldn't be pushed. That is no reason to stop: the next push takes everything along. */
