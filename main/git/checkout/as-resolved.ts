@@ -48,19 +48,21 @@ export const mergeAsResolved = (
     // The user has joined the two, also where each had begun on its own.
     const options = ['--no-ff', '--no-commit', '--quiet', '--allow-unrelated-histories']
     await git(place, [...author, 'merge', ...options, other])
-    const paths = await unmergedPaths(place)
-    const mixed = paths.filter(path => files.includes(path))
+    const conflicts = await unmergedPaths(place)
+    const mixed = conflicts.filter(path => files.includes(path))
     if (mixed.length) {
       throw new GitError(
         `${someOf(mixed)} has your own changes from ${branch}, too, which nobody has approved. If everybody may have them, run “git push origin ${branch}” in ${handle.display}, then retry.`,
       )
     }
+
+    const takenOver = [...conflicts]
     if (withOtherFilesBut) {
       const differing = await must(place, ['diff', '--cached', '--name-only', '--no-renames', '-z', resolved])
-      const left = ['', ...files, ...withOtherFilesBut]
-      paths.push(...differing.split('\0').filter(path => !left.includes(path)))
+      const unrelated = [...files, ...withOtherFilesBut]
+      takenOver.push(...differing.split('\0').filter(path => path && !unrelated.includes(path)))
     }
-    if (paths.length) await must(place, ['reset', '--quiet', resolved, ...literalPaths(paths)])
+    if (takenOver.length) await must(place, ['reset', '--quiet', resolved, ...literalPaths(takenOver)])
     await must(place, [...author, 'commit', '--quiet', '-m', message])
     await must(place, ['reset', '--quiet', '--hard'])
     return (await must(place, ['rev-parse', 'HEAD'])).trim()

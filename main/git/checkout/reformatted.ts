@@ -1,6 +1,6 @@
-// Finds files that a program has only put into another form, as a formatter does with a README. Nobody's new words are in them: one that
-// was committed goes into the next commit, as the product's own check of its format would fail without it, and one with unfinished
-// work of the user stays theirs.
+// Finds files that a program has only put into another form, as a formatter does with a README. Nobody's new words are
+// in them: one that was committed goes into the next commit, as the product's own check of its format would fail
+// without it, and one with unfinished work of the user stays theirs.
 
 import { type CheckoutHandle, git } from '../commands/git'
 import type { Files } from './own-index'

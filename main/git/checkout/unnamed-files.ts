@@ -35,7 +35,10 @@ const RARER_CODE =
 const MEDIA =
   /\.(?:png|jpe?g|gif|webp|avif|ico|icns|ttf|otf|woff2?|eot|mp3|wav|ogg|m4a|aac|flac|mp4|webm|vtt|wasm|glb|gltf|obj|mtl|hdr|ktx2|riv|lottie|pdf)$/i
 
-/** What cameras and computers call pictures: "IMG_2041.jpg", "Screenshot 2027-01-03 at 10.12.png". Products have "img-1200.webp". */
+/**
+ * What cameras and computers call pictures: "IMG_2041.jpg", "Screenshot 2027-01-03 at 10.12.png". Products have
+ * "img-1200.webp".
+ */
 const PERSONAL_PICTURE =
   /(?:^|\/)(?:IMG|DSC|PXL|Screen ?[Ss]hot|Bildschirmfoto|Scan(?=[ _-]?\d))[^/]*\d{3}[^/]*$/
 
@@ -44,8 +47,8 @@ const CUSTOMARY =
   /(?:^|\/)(?:(?:LICEN[CS]E|NOTICE|COPYING|CHANGELOG)(?:[.-][\w.-]+)?|CODEOWNERS|CNAME|_headers|_redirects|favicon\.ico|\.(?:nojekyll|gitkeep|keep)|(?:gradle|mvn)w|\.env\.(?:example|sample|template))$/i
 
 /**
- * Folders whose files are built into the product, shown by it or needed to test it, whatever they are: a website's articles, a list of
- * cities.
+ * Folders whose files are built into the product, shown by it or needed to test it, whatever they are: a website's
+ * articles, a list of cities.
  */
 const PRODUCTS_FOLDER =
   /(?:^|\/)(?:\.github|\.husky|bin|tests?|specs?|e2e|src|public|static|assets|content|_?posts|pages|templates|locales?|i18n|migrations|fixtures|__\w+__)\//

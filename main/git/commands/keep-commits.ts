@@ -48,8 +48,8 @@ export const isLeftOut = async (handle: CheckoutHandle, commit: string): Promise
   (await mergesWithout(handle, commit)).length > 0
 
 /**
- * Whether somebody has taken this work off again, as after a trial: in `start`, the files of its last commit are as they were before
- * that.
+ * Whether somebody has taken this work off again, as after a trial: in `start`, the files of its last commit are as
+ * they were before that.
  */
 export async function isTakenOff(handle: CheckoutHandle, tip: string, start: string): Promise<boolean> {
   const before = await sha(handle, `${tip}^`)

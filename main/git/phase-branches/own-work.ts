@@ -56,7 +56,7 @@ export async function ownWork(
   )
 }
 
-/** The same for a branch that ends with these commits. */
+/** People's own commits that an approval would publish with a branch that ends here and on the remote with these `tips`. */
 async function ownWorkUpTo(
   handle: CheckoutHandle,
   { project, stage }: StageTarget,
@@ -67,38 +67,39 @@ async function ownWorkUpTo(
   if (!tip) return []
   const base = await resolveBase(handle, project.facts.branch)
   const approvedBase = await approvedTip(handle, base)
-  const merged = approvedBase ? [approvedBase] : []
+  const approvedCommits = approvedBase ? [approvedBase] : []
   // Where the branch has left the user's base branch, which may have commits that nobody has approved.
   const start = await mergeBase(handle, tip, localRef(base))
 
   // This stage's own work is what is being approved. The branch may have begun with that of others, which somebody had merged
   // to try it out.
-  const others = project.stages.filter(({ number }) => number !== stage.number)
-  const isDraft = isDraftOf({ ...project, stages: others })
-  const onBranch = await ownCommits(handle, [...tips, '--not', ...merged, ...(start ? [start] : [])], {
+  const otherStages = project.stages.filter(({ number }) => number !== stage.number)
+  const isDraft = isDraftOf({ ...project, stages: otherStages })
+  const sinceStart = [...tips, '--not', ...approvedCommits, ...(start ? [start] : [])]
+  const madeOnBranch = await ownCommits(handle, sinceStart, { approvedBase, isDraft, withUnnamed })
+  const onBranch = await withoutTakenBack(handle, madeOnBranch, start, tip)
+
+  const isStartApproved = !start || (approvedBase !== null && (await isAncestor(handle, start, approvedBase)))
+  if (isStartApproved) return onBranch
+  const begunWith = await ownCommits(handle, [start, '--not', ...approvedCommits], {
+    originalsIn: approvedBase,
     approvedBase,
-    isDraft,
-    withUnnamed,
+    // An agent's own commits name no project. There, they can only come from the branch of another stage.
+    isDraft: commit => !commit.project || isDraft(commit),
   })
-  const hasBegunWithMore = start && !(approvedBase && (await isAncestor(handle, start, approvedBase)))
-  const before = hasBegunWithMore
-    ? await ownCommits(handle, [start, '--not', ...merged], {
-        originalsIn: approvedBase,
-        approvedBase,
-        // An agent's own commits name no project. There, they can only come from the branch of another stage.
-        isDraft: commit => !commit.project || isDraft(commit),
-      })
-    : []
-  return [...(await withoutTakenBack(handle, onBranch, start, tip)), ...before]
+  return [...onBranch, ...begunWith]
 }
 
-/** Leaves out files that are by now as they were when the branch began. */
+/**
+ * Leaves out of `files`, which somebody may have saved while an agent worked, those that are by now as they were when the
+ * branch began.
+ */
 async function withoutTakenBack(
   handle: CheckoutHandle,
-  commits: readonly OwnCommit[],
-  start: string | null | undefined,
+  commits: OwnCommit[],
+  start: string | null,
   tip: string,
-): Promise<readonly OwnCommit[]> {
+): Promise<OwnCommit[]> {
   if (!start || !commits.some(({ files }) => files)) return commits
   const changed = new Set(await differing(handle, start, tip))
   return commits.flatMap(commit => {

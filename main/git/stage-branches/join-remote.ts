@@ -89,10 +89,10 @@ export async function mergeRemoteBranch(
 const subjectOf = (branch: string) => `Merge remote-tracking branch 'origin/${branch}'`
 
 /**
- * Makes other commits part of the branch's history without their content: those of the remote's branch, so that this one can be
- * pushed, or those up to `theirs`.
- * `isLeftOut`: the branch doesn't have that content in another form either. The message says so, since other computers may
- * still have these commits on their branch, and have to keep them (`keepCommits`).
+ * Makes other commits part of the branch's history without their content: those of the remote's branch, so that this
+ * one can be pushed, or those up to `theirs`. `isLeftOut`: the branch doesn't have that content in another form either.
+ * The message says so, since other computers may still have these commits on their branch, and have to keep them
+ * (`keepCommits`).
  */
 export async function absorbHistory(
   handle: CheckoutHandle,

@@ -58,8 +58,8 @@ async function withoutUnapproved(
 }
 
 /**
- * The files of what people have committed themselves on the branch since the conflict, but for merges. Where nobody has merged the two
- * sides, such a commit is what resolves the conflict, and there are none.
+ * The files of what people have committed themselves on the branch since the conflict, but for merges. Where nobody has
+ * merged the two sides, such a commit is what resolves the conflict, and there are none.
  */
 async function filesAddedByHand(
   handle: CheckoutHandle,

@@ -199,8 +199,8 @@ export async function followAdvice(sentence: string, person: Person, scene: Scen
   const git = (...args: string[]) => world.git(person.path, ...args)
   const [, branch, named = ''] = ADVICE.exec(sentence) ?? []
   if (!branch) return pushMain(git, person, scene)
-  // Out of habit, some merge their own main, with all that they have committed there. Once git has nothing of it left to merge, they
-  // do what they were told.
+  // Out of habit, some merge their own main, with all that they have committed there. Once git has nothing of it left
+  // to merge, they do what they were told.
   const mergesOwnMain = named === 'origin/main' && branch !== 'main' && dice.chance(0.3)
   const isLeft = mergesOwnMain && (await git('rev-list', '-1', 'main', `^${branch}`)) !== ''
   const other = isLeft ? 'main' : named

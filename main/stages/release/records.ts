@@ -198,7 +198,10 @@ export interface Stage10Working extends Work {
   kind: 'deploy' | 'redeploy' | 'rollback' | 'undo'
 }
 
-/** Checks that the pipeline service doesn't know, since only this computer can make them. They are shown only when they find something. */
+/**
+ * Checks that the pipeline service doesn't know, since only this computer can make them. They are shown only when they
+ * find something.
+ */
 export type OwnCheckKey =
   'address_free' | 'stored_data' | 'served_throughout' | 'as_tested' | 'other_services' | 'untested_code'
 export type CheckKey = PreflightKey | OwnCheckKey

@@ -1,5 +1,5 @@
-// Starts whole applications for the tests of the stages. Each runs in a process of its own, as on another person's computer, and a test can
-// kill any of them in the middle of its work.
+// Starts whole applications for the tests of the stages. Each runs in a process of its own, as on another person's
+// computer, and a test can kill any of them in the middle of its work.
 
 import { execFile, fork } from 'node:child_process'
 import { once } from 'node:events'
@@ -46,8 +46,9 @@ async function buildApplication(main: string, folder: string): Promise<void> {
 }
 
 /**
- * Requests that change something. Only they count as moments at which the application can die. Each attempt leaves one more log to read, so
- * if reading counted, there would be more new moments than attempts. Signs of life don't count, since nobody can tell when they are sent.
+ * Requests that change something. Only they count as moments at which the application can die. Each attempt leaves one
+ * more log to read, so if reading counted, there would be more new moments than attempts. Signs of life don't count,
+ * since nobody can tell when they are sent.
  */
 const WRITES = /^(?!GET |PUT .*\/drive$)/
 
@@ -71,8 +72,8 @@ export interface ApplicationOptions {
   /** Environment variables with the addresses of further services. */
   settings?: Record<string, string>
   /**
-   * The moment at which it dies. Each request or call has two: 1 is right before the first, 2 right after it, 3 before the second. Without
-   * a number, it lives.
+   * The moment at which it dies. Each request or call has two: 1 is right before the first, 2 right after it, 3 before
+   * the second. Without a number, it lives.
    */
   diesAt?: number
   /** The module to start, when a test needs more than the stages. */
@@ -215,8 +216,8 @@ interface Survival<K extends StageKind> extends Pick<ApplicationOptions, 'settin
 const TOO_OFTEN = 400
 
 /**
- * Kills the application again and again, each time at a later moment, until it gets through its work alive. In between, the user does only
- * what the screen offers them. Answers how often it was killed.
+ * Kills the application again and again, each time at a later moment, until it gets through its work alive. In between,
+ * the user does only what the screen offers them. Answers how often it was killed.
  */
 export async function survives<K extends StageKind>(
   stages: TestStages,

@@ -129,7 +129,10 @@ export interface CommitRow {
   /** Whether the remote has it. Null: there is no remote. */
   pushed: boolean | null
   url: string | null
-  /** The id of the task that it belongs to. Null for commits of the phase's plan, a fix or a skipped task, and for those that others have pushed. */
+  /**
+   * The id of the task that it belongs to. Null for commits of the phase's plan, a fix or a skipped task, and for those
+   * that others have pushed.
+   */
   task: string | null
 }
 

@@ -54,8 +54,8 @@ export function namesOnlyThreshold({ output, reported }: Pick<EndedCommand, 'out
 }
 
 /**
- * Whether a missed threshold is the only reason why the command has failed, and nothing behind it was left out: the runner that has failed is
- * the one that the script ends with.
+ * Whether a missed threshold is the only reason why the command has failed, and nothing behind it was left out: the
+ * runner that has failed is the one that the script ends with.
  */
 export function missesOnlyCoverage(
   { node, makeTest }: Pick<RepoFacts, 'node' | 'makeTest'>,

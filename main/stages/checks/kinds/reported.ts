@@ -75,8 +75,9 @@ export function setTestReporters(folder: string): void {
 }
 
 /**
- * Runs `start` with an environment in which test runners, linters and compilers report, and adds what they have reported to its result. The
- * reports are written outside of the checkout, since some products clear their own folders before they test.
+ * Runs `start` with an environment in which test runners, linters and compilers report, and adds what they have
+ * reported to its result. The reports are written outside of the checkout, since some products clear their own folders
+ * before they test.
  */
 export const withReports = <Ran>(
   { env }: Pick<CheckContext, 'env'>,

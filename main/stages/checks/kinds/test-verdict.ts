@@ -242,7 +242,8 @@ async function brokenOff(
     return [failedRun(title, tool, output, 'The log has the test runner’s own message.')]
   }
   const foundNone = saysNone || runs.some(run => !run.testResults.length)
-  // Without any tests, a runner ends as if it had failed. `nothingPassed` speaks of that. A runner that reports nothing may have run some.
+  // Without any tests, a runner ends as if it had failed. `nothingPassed` speaks of that. A runner that reports nothing
+  // may have run some.
   const hasPassed = passed > 0 || (figuresIn(output)?.passed ?? 0) > 0
   if (result.code === 0 || (foundNone && !total && !hasPassed)) return []
   if (foundNone) {
@@ -309,8 +310,8 @@ const onlyForeign = (tool: string, config: CheckConfig, files: readonly string[]
   )
 
 /**
- * Judges by figures as "3 passed" in the output, for runners that write no report. Lines that the scripts themselves print don't count, as
- * of "echo 3 passed".
+ * Judges by figures as "3 passed" in the output, for runners that write no report. Lines that the scripts themselves
+ * print don't count, as of "echo 3 passed".
  */
 function judgeByFigures(
   { repo }: CheckContext,

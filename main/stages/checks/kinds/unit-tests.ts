@@ -1,5 +1,5 @@
-// The check "Unit tests": runs the product's own test script, or else its “make test”. In a package whose tests haven't run by either, the test
-// runner is started directly.
+// The check "Unit tests": runs the product's own test script, or else its “make test”. In a package whose tests haven't
+// run by either, the test runner is started directly.
 
 import { posix } from 'node:path'
 import { CHECKS } from '../../../../common/checks'
@@ -97,8 +97,8 @@ const runMake = (context: CheckContext, file: string, env: Env): Promise<ScriptR
   runTool(context, { tool: MAKE_TEST, file, args: ['test'], env: withVirtualEnv(context.repo, env) })
 
 /**
- * Runs a command that may have UI tests. Browsers that these miss are downloaded, and then it runs once more. When another program has answered
- * at the app's address, which Playwright may take for the app, that counts as an error.
+ * Runs a command that may have UI tests. Browsers that these miss are downloaded, and then it runs once more. When
+ * another program has answered at the app's address, which Playwright may take for the app, that counts as an error.
  */
 async function withBrowsers<Ran extends { reported: Reported }>(
   context: CheckContext,

@@ -102,8 +102,9 @@ async function takeChoice(
 }
 
 /**
- * Commits the checked code, with the uncommitted files that the user was shown. Refused when the code or those files have changed, or when
- * a secret would be pushed with them. Without a checkout on this computer there is nothing to commit, and the merge itself compares the code.
+ * Commits the checked code, with the uncommitted files that the user was shown. Refused when the code or those files
+ * have changed, or when a secret would be pushed with them. Without a checkout on this computer there is nothing to
+ * commit, and the merge itself compares the code.
  */
 async function commitChecked(record: Stage07Memory, run: Run): Promise<Result<unknown>> {
   const code = checkedCode(record)

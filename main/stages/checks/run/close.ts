@@ -1,4 +1,5 @@
-// The end of a pass, which is one go over the queue of checks and fixes: its results are written down, and the run waits for people or is done.
+// The end of a pass, which is one go over the queue of checks and fixes: its results are written down, and the run
+// waits for people or is done.
 
 import { currentCode } from '../../../git'
 import { ownVersions } from '../../../pipeline'

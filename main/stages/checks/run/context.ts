@@ -94,8 +94,8 @@ export function contextOf(
 }
 
 /**
- * `code` identifies the code that there is now. Results of other code say nothing of it, nor do those of a command that couldn't run here, as
- * without a browser.
+ * `code` identifies the code that there is now. Results of other code say nothing of it, nor do those of a command that
+ * couldn't run here, as without a browser.
  */
 export function testedByCommand(
   { checks }: Pick<Stage07Memory, 'checks'>,

@@ -74,8 +74,8 @@ const CHOICES: Record<ReleaseMode, (record: Stage10Memory, wanted: ReleaseChoice
   }
 
 /**
- * For a rollback that was interrupted before anything was written down for it: what it brings back is known from its target. Undefined: the
- * deployment is no rollback, or nothing is known of its target.
+ * For a rollback that was interrupted before anything was written down for it: what it brings back is known from its
+ * target. Undefined: the deployment is no rollback, or nothing is known of its target.
  */
 function lostRollbackEntry(record: Stage10Memory, failed: Deployment): ReleaseEntry | undefined {
   const targetEntry = record.entries[failed.rollbackTargetDeploymentId ?? '']
@@ -128,8 +128,8 @@ function refusalOf(record: Stage10Memory, { code, message }: { code: string; mes
 }
 
 /**
- * The step that a retry begins with. Usually that is the one that has failed. But what was put back after the failure has to be done again,
- * so the retry may begin earlier. `projectId` is that of Vercel, once the release has one.
+ * The step that a retry begins with. Usually that is the one that has failed. But what was put back after the failure
+ * has to be done again, so the retry may begin earlier. `projectId` is that of Vercel, once the release has one.
  */
 function retryFrom(
   { route, steps }: Pick<Deployment, 'route' | 'steps'>,

@@ -1,6 +1,6 @@
-// Puts production in order after a release that didn't end as it should: it has failed, or the application or the computer has stopped in
-// the middle of it. What it has changed is put back. If all of its steps had passed, it is completed instead. Until that has worked, it is
-// tried again.
+// Puts production in order after a release that didn't end as it should: it has failed, or the application or the
+// computer has stopped in the middle of it. What it has changed is put back. If all of its steps had passed, it is
+// completed instead. Until that has worked, it is tried again.
 
 import type { Result } from '../../../core/result'
 import type { Deployment } from '../../../deploy/records'

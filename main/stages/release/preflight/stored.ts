@@ -8,7 +8,10 @@ import { calledOf, nameOf } from '../record/versions'
 import type { LocalCheck } from '../records'
 import { testedContainer } from './as-tested'
 
-/** Before a first release, the container on the test environment shows what the version is going to store. Null: nothing would be lost. */
+/**
+ * Before a first release, the container on the test environment shows what the version is going to store. Null: nothing
+ * would be lost.
+ */
 export async function storedDataCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
   if (!record.host || !record.image) return null
   const context = await contextFor(record)

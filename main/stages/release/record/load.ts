@@ -1,5 +1,5 @@
-// Reads what the stage knows of a project: from the pipeline service, this computer and the logs. What takes long is read after the screen
-// is shown, and until then the last answers count.
+// Reads what the stage knows of a project: from the pipeline service, this computer and the logs. What takes long is
+// read after the screen is shown, and until then the last answers count.
 
 import { readProxyLogin, readTestHost, slack } from '../../../connectors'
 import { siteOrigin } from '../../../core/config'
@@ -177,7 +177,8 @@ function lookAtHost(record: Stage10Memory, show: () => void, isLiveRead: boolean
 }
 
 /**
- * Reads what takes long. `show` is called whenever there is something new. `isLiveRead`: what is live was read a moment ago. Never throws.
+ * Reads what takes long. `show` is called whenever there is something new. `isLiveRead`: what is live was read a moment
+ * ago. Never throws.
  */
 export const readSlowParts = (
   record: Stage10Memory,

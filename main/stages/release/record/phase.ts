@@ -51,8 +51,9 @@ const hasNextVersion = (record: Stage10Memory, deployment: Deployment): boolean 
   !record.upstream?.stale
 
 /**
- * Whether the release is live and its approval is missing, since the application has ended or the service was away in that moment. Releases
- * of earlier iterations don't count, nor those that were approved before the code was worked on again.
+ * Whether the release is live and its approval is missing, since the application has ended or the service was away in
+ * that moment. Releases of earlier iterations don't count, nor those that were approved before the code was worked on
+ * again.
  */
 export function isApprovalMissing(record: Stage10Memory, deployment: Deployment): boolean {
   const { runs, stage } = record

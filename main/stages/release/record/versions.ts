@@ -115,7 +115,10 @@ function replacedAt(record: ReleasesRecord, deployment: Deployment): number {
   return next ? Date.parse(endOf(next)) : Date.now()
 }
 
-/** The site that the address showed before the first release: "10.0.0.9:8080". Null: none, or there is an earlier version to go back to. */
+/**
+ * The site that the address showed before the first release: "10.0.0.9:8080". Null: none, or there is an earlier
+ * version to go back to.
+ */
 export function siteBefore(record: ReleasesRecord): { site: string; release: LiveRelease } | null {
   const release = rollbackTarget(record) ? null : liveRelease(record)
   const [takenOver] = release?.entry?.plan.tookOver ?? []
@@ -133,9 +136,9 @@ export const keptUntil = (record: ReleasesRecord, deployment: Deployment): strin
   new Date(replacedAt(record, deployment) + ROLLBACK_DAYS * DAY_MS).toISOString()
 
 /**
- * The version before the one that visitors see, whatever has failed since. It has to have the same route as the live one: an address can't
- * be moved between a host and a hosting service in a moment. Null: there is none, it is too long ago, or it can't be brought back from here,
- * as with GitHub Actions.
+ * The version before the one that visitors see, whatever has failed since. It has to have the same route as the live
+ * one: an address can't be moved between a host and a hosting service in a moment. Null: there is none, it is too long
+ * ago, or it can't be brought back from here, as with GitHub Actions.
  */
 export function rollbackTarget(record: ReleasesRecord): Deployment | null {
   const live = liveDeployment(record)
