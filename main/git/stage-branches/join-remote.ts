@@ -45,27 +45,8 @@ export async function mergeRemoteBranch(
   }
 
   // A stage's remote branch may be left from an earlier round. A phase's isn't: that was dealt with when the phase began.
-  if (!('phase' in target)) {
-    // The local branch was made anew since, or rebased to resolve a conflict. Either way it has their work in another form.
-    const landing = await remoteLandingOf(handle, target, theirs, ours)
-    const base = await resolveBase(handle, target.project.facts.branch)
-    if (landing || (await isAncestor(handle, theirs, conflictRef(target, branch)))) {
-      const isLeftOut = landing === 'replaced'
-      if (isLeftOut) await keepCommits(handle, theirs, theirs)
-      // What their branch has begun with is approved. Without it here, the next approval would take it off the base branch.
-      await levelBase(handle, base)
-      const begunWith = await mergeBase(handle, theirs, (await approvedTip(handle, base)) ?? ours)
-      if (begunWith && !(await isAncestor(handle, begunWith, ours))) {
-        await goTo(handle, branch)
-        await mergeBaseInto(handle, base, branch)
-      }
-      await absorbHistory(handle, branch, { isLeftOut })
-      return true
-    }
-    const approved = await approvedTip(handle, base)
-    // Both were merged into the base branch already, so the local one needs nothing of the remote's.
-    if (approved && (await isSettled(handle, target, { local: ours, remote: theirs }, approved))) return false
-  }
+  const earlierRound = 'phase' in target ? null : await settleEarlierRound(handle, target, branch)
+  if (earlierRound) return earlierRound === 'absorbed'
 
   await goTo(handle, branch)
   const merge = (...options: string[]) =>
@@ -84,6 +65,42 @@ export async function mergeRemoteBranch(
     `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}.`,
     `Merge origin/${branch} into it in ${handle.display}, then retry. ${howToMerge(`origin/${branch}`, branch)}`,
   )
+}
+
+/**
+ * Looks whether the stage's branch on the remote needs no merge, since its work is here in another form or was merged
+ * before. "absorbed": its commits are now in the local branch's history, and nothing of their content. "done": nothing
+ * was to do. Null: it has work that is still to be merged.
+ */
+async function settleEarlierRound(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  branch: string,
+): Promise<'absorbed' | 'done' | null> {
+  const ours = localRef(branch)
+  const theirs = remoteRef(branch)
+  const landing = await remoteLandingOf(handle, target, theirs, ours)
+  const base = await resolveBase(handle, target.project.facts.branch)
+  // The local branch was made anew since, or rebased to resolve a conflict. Either way it has their work in another form.
+  const isHereOtherwise = landing || (await isAncestor(handle, theirs, conflictRef(target, branch)))
+  if (!isHereOtherwise) {
+    const approved = await approvedTip(handle, base)
+    // Both were merged into the base branch already, so the local one needs nothing of the remote's.
+    const areMerged = approved && (await isSettled(handle, target, { local: ours, remote: theirs }, approved))
+    return areMerged ? 'done' : null
+  }
+
+  const isLeftOut = landing === 'replaced'
+  if (isLeftOut) await keepCommits(handle, theirs, theirs)
+  // What their branch has begun with is approved. Without it here, the next approval would take it off the base branch.
+  await levelBase(handle, base)
+  const begunWith = await mergeBase(handle, theirs, (await approvedTip(handle, base)) ?? ours)
+  if (begunWith && !(await isAncestor(handle, begunWith, ours))) {
+    await goTo(handle, branch)
+    await mergeBaseInto(handle, base, branch)
+  }
+  await absorbHistory(handle, branch, { isLeftOut })
+  return 'absorbed'
 }
 
 const subjectOf = (branch: string) => `Merge remote-tracking branch 'origin/${branch}'`

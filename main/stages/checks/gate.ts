@@ -19,13 +19,16 @@ export const isOpenFinding = ({ resolution }: FindingRecord): boolean => resolut
 /** When the first run began that has found something since the stage has passed last. Null: so far, nobody had anything to mend. */
 export function failedSince({ checks, runs }: Pick<Stage07Memory, 'checks' | 'runs'>): string | null {
   const [newest, ...earlier] = runs.toSorted((one, other) => other.number - one.number)
-  const passed = earlier.findIndex(({ status }) => status === 'done')
-  const failedBefore = passed < 0 ? earlier : earlier.slice(0, passed)
+  const lastPassed = earlier.findIndex(({ status }) => status === 'done')
+  // An earlier run that hasn't passed has found something. The newest may still be looking, so its findings tell.
+  const failedBefore = lastPassed < 0 ? earlier : earlier.slice(0, lastPassed)
   const hasFound = checks.some(({ findings, provisional }) =>
     findings.some(({ id, resolution }) => resolution !== 'dismissed' && !provisional.includes(id)),
   )
-  const first = failedBefore.at(-1) ?? (hasFound ? newest : null)
-  return first ? (first.startedAt ?? new Date(0).toISOString()) : null
+  const firstFailed = failedBefore.at(-1) ?? (hasFound ? newest : null)
+  if (!firstFailed) return null
+  // Nobody knows when it began: then every change counts as later.
+  return firstFailed.startedAt ?? new Date(0).toISOString()
 }
 
 export const CODE_CHANGED = 'The code has changed since the checks ran: run them again.'
