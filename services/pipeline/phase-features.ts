@@ -30,14 +30,14 @@ export const effectIn = ({ effect }: Pick<Row<'phases'>, 'effect'>): PhaseEffect
 export interface PlanNames {
   /** The features that the plan is for. */
   features: readonly ListedFeature[]
-  /** The ids of those that earlier phases have, by the names that `namedFeatures` gives them. */
-  begunIds: ReadonlyMap<string, string>
+  /** The ids of the features that phases have already, by the names that `namedFeatures` gives them. */
+  idsInPhases: ReadonlyMap<string, string>
 }
 
-export const begunIdsOf = (
+export const idsInPhasesOf = (
   phases: readonly Row<'phases'>[],
   { chosen }: Pick<FeatureLists, 'chosen'>,
-): PlanNames['begunIds'] =>
+): PlanNames['idsInPhases'] =>
   new Map(
     phases.flatMap(phase =>
       Object.entries(effectIn(phase).ids).map(([name, id]) => [nameNow(chosen, id) ?? name, id] as const),
@@ -47,24 +47,27 @@ export const begunIdsOf = (
 const nameNow = (list: readonly ListedFeature[], id: string | undefined) =>
   list.find(feature => feature.id === id)?.name
 
-/** What an older plan of the phase has begun with (`begun`) stays as it was. */
+/**
+ * What the phase does to the features, as it is planned. A phase with tasks keeps what an earlier plan had for it (`earlier`):
+ * its tasks were planned for that.
+ */
 export function effectOf(
   phase: { features: string[]; changes: Record<string, string>; takesOut: Record<string, string> },
-  { features, begunIds }: PlanNames,
-  begun: PhaseEffect = NOTHING,
+  { features, idsInPhases }: PlanNames,
+  earlier: PhaseEffect = NOTHING,
 ): PhaseEffect {
-  const called = (names: string[]) => features.filter(({ name }) => names.includes(name))
-  const ids = Object.fromEntries(called(phase.features).map(({ id, name }) => [name, id]))
-  const idOf = (name: string) => called([name])[0]?.id ?? begunIds.get(name)
+  const featuresNamed = (names: string[]) => features.filter(({ name }) => names.includes(name))
+  const ids = Object.fromEntries(featuresNamed(phase.features).map(({ id, name }) => [name, id]))
+  const idOf = (name: string) => featuresNamed([name])[0]?.id ?? idsInPhases.get(name)
   const changed = Object.entries({ ...phase.changes, ...phase.takesOut }).flatMap(([work, name]) => {
     const id = idOf(name)
     return id === undefined ? [] : [[work, id] as const]
   })
   return {
-    ids: { ...begun.ids, ...ids },
-    brings: withNewer(called([...phase.features, ...Object.values(phase.changes)]), begun.brings),
-    takesOut: Object.values(phase.takesOut).flatMap(name => begunIds.get(name) ?? []),
-    changed: { ...begun.changed, ...Object.fromEntries(changed) },
+    ids: { ...earlier.ids, ...ids },
+    brings: withNewer(featuresNamed([...phase.features, ...Object.values(phase.changes)]), earlier.brings),
+    takesOut: Object.values(phase.takesOut).flatMap(name => idsInPhases.get(name) ?? []),
+    changed: { ...earlier.changed, ...Object.fromEntries(changed) },
   }
 }
 
@@ -81,6 +84,7 @@ export async function finishPhase(
   const names: string[] = JSON.parse(phase.features)
   const project = { id: phase.project_id, iteration: phase.iteration }
   const { chosen } = await runningLists(tx, project)
+  // People may know a feature by a newer name than the plan has for it.
   const isSkipped = (name: string) =>
     skipped.includes(name) || skipped.includes(nameNow(chosen, effect.ids[name]) ?? name)
   const skippedNames = names.filter(isSkipped)
@@ -91,6 +95,7 @@ export async function finishPhase(
     const features = JSON.stringify(names.filter(name => !isSkipped(name)))
     await tx.updateTable('phases').set({ features }).where('id', '=', phase.id).execute()
   }
+
   const takesOut = effect.takesOut.filter(id => isDone({ id }))
   await changeLists(tx, project, ({ planned, built }) => ({
     planned: planned.filter(isDone),

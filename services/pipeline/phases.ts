@@ -11,7 +11,14 @@ import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { notFound } from '../http/refusal'
 import type { Db, Tx } from '../storage/records'
 import { finishBuild, finishPlan, runningLists } from './feature-lists'
-import { begunIdsOf, effectIn, effectOf, finishPhase, namedFeatures, type PlanNames } from './phase-features'
+import {
+  effectIn,
+  effectOf,
+  finishPhase,
+  idsInPhasesOf,
+  namedFeatures,
+  type PlanNames,
+} from './phase-features'
 import type { Row } from './rows'
 import { changeStages, type ProjectState } from './rules/project-state'
 import { asDriver, inProject, projectFor, saveProject } from './store'
@@ -172,10 +179,11 @@ export function phaseRoutes(app: App, house: House): void {
     const caller = c.get('caller')
     const phases = await inProject(house, caller, c.req.param('id') ?? '', async (tx, project) => {
       const features = await finishPlan(tx, project, caller.drive)
-      const begunPhases = await buildPhases(tx, project).execute()
-      const begunIds = begunIdsOf(begunPhases, await runningLists(tx, project))
-      const ids = await change(tx, project, { features, begunIds })
+      const oldPhases = await buildPhases(tx, project).execute()
+      const idsInPhases = idsInPhasesOf(oldPhases, await runningLists(tx, project))
+      const ids = await change(tx, project, { features, idsInPhases })
       await keepFixesLast(tx, project)
+
       const plan = await buildPhases(tx, project).execute()
       const isBuilt = plan.length > 0 && plan.every(({ status }) => status === 'merged')
       if (isBuilt) await finishBuild(tx, project)
