@@ -58,9 +58,25 @@ export async function keepPrivate(
   )
   if (!newKeyFiles.length && !newTakenFiles.length && !hasSecretLine) return
 
-  // The last of the commits takes the place of them, with the messages of all. Private files are in it as they were before.
-  const messages = redact(await log('--reverse', '--format=%B'))
   const privateFiles = [...newKeyFiles, ...newTakenFiles, ...(await filesWithLine(handle, newLines))]
+  const messages = redact(await log('--reverse', '--format=%B'))
+  await replaceCommits(handle, since, { privateFiles, merged, messages })
+}
+
+interface Replacement {
+  /** The files that are in the new commit as they were before. */
+  privateFiles: readonly string[]
+  /** Merged commits that stay parents. */
+  merged: readonly string[]
+  messages: string
+}
+
+/** Puts one commit in the place of all since `since`. The files stay in the folder as they are. */
+async function replaceCommits(
+  handle: CheckoutHandle,
+  since: string,
+  { privateFiles, merged, messages }: Replacement,
+): Promise<void> {
   const filesBefore = await filesOfTree(handle, since)
   await must(handle, ['reset', '--quiet'])
   const indexLines = privateFiles.map(path => indexLine(filesBefore, path, since.length))
@@ -68,10 +84,12 @@ export async function keepPrivate(
     input: indexLines.map(line => `${line}\0`).join(''),
   })
   const tree = (await must(handle, ['write-tree'])).trim()
+
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']
   // With commits of a person among them, the new one counts as that person's: an approval has to name it.
-  const isAgents = (await hasAgentsCommits(handle, since)) && !(await ownCommits(handle, [range])).length
+  const hasOwnCommits = (await ownCommits(handle, [`${since}..HEAD`])).length > 0
+  const isAgents = !hasOwnCommits && (await hasAgentsCommits(handle, since))
   const env = isAgents ? MARKS_AGENT : {}
   const commit = (await must(handle, args, { input: messages, env })).trim()
   await must(handle, ['reset', '--soft', commit])
