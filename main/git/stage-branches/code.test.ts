@@ -126,7 +126,7 @@ test('who mends what was found while another check runs has mended the product',
   expect(wrote).toEqual(['src/version.ts'])
   const now = await currentCode(target)
   const users = [{ path: 'README.md', belongs: true, asks: true }]
-  expect(now).toMatchObject({ left: ['src/version.ts'], users })
+  expect(now).toMatchObject({ writtenByChecks: ['src/version.ts'], usersFiles: users })
   // The check has seen the code without that.
   expect(now.code).not.toBe(code)
 })
