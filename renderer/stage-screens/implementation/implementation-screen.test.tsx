@@ -437,6 +437,22 @@ test('of the files that nobody has committed, the user picks those in which they
   expect(callsOf('pipeline:stage06-take-files')).toEqual([[expect.any(String), ['prices.js', 'pay.js']]])
 })
 
+test('whoever was asked for their files can go on when there are none any more, or nobody can read them', async () => {
+  shows({ ...returned, asksForFiles: true })
+  let canRead = false
+  answer({
+    'pipeline:stage06-users-files': () => (canRead ? ok([]) : refused('The disk is full.', 'git_failed')),
+    'pipeline:stage06-take-files': () => ok(approved),
+  })
+  await render(<App />)
+  await expect.element(page.getByText('The disk is full.')).toBeVisible()
+  await expect.element(button('Continue without them')).toBeEnabled()
+  canRead = true
+  await button('Try again').click()
+  await button('Continue').click()
+  expect(callsOf('pipeline:stage06-take-files')).toEqual([[expect.any(String), []]])
+})
+
 test('a phase isn’t merged as long as a ticked file of the user’s waits to be added', async () => {
   shows(review)
   answer({

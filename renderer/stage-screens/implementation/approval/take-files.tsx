@@ -1,13 +1,13 @@
 /** Adds files that the user has changed themselves to the phase, or to what was mended by hand. */
 import { useState } from 'react'
 import { ask, useApi } from '../../../ui/data'
-import { Button } from '../../../ui/kit'
+import { Button, InlineAlert } from '../../../ui/kit'
 import { UsersFiles } from '../../common'
 import type { LoadedStage06 } from '../use-stage06'
 
 /** The user's own files, and those of them that are ticked. */
 export function useUsersFiles(projectId: string) {
-  const { data, loading, reload } = useApi(
+  const { data, loading, error, reload } = useApi(
     'stage06.users-files',
     () => ask(() => window.plovin!.stage06.usersFiles(projectId)),
     [projectId],
@@ -22,6 +22,8 @@ export function useUsersFiles(projectId: string) {
     files,
     /** Nobody knows yet what there is to ask. */
     isLoading: loading,
+    /** Why nobody knows which files there are. */
+    failure: error,
     agentsFiles,
     ticked: choice ?? agentsFiles,
     setTicked,
@@ -41,7 +43,7 @@ interface TakeFilesProps {
 }
 
 export function TakeFiles({ handle, usersFiles, label, labelForNone, children }: TakeFilesProps) {
-  const { files, ticked, setTicked, reload } = usersFiles
+  const { files, isLoading, failure, ticked, setTicked, reload } = usersFiles
   const [refusal, setRefusal] = useState<string | null>(null)
 
   async function take() {
@@ -52,6 +54,34 @@ export function TakeFiles({ handle, usersFiles, label, labelForNone, children }:
     reload()
   }
 
+  if (failure || (labelForNone && !isLoading && !files.length)) {
+    return (
+      <InlineAlert
+        tone={failure ? 'warning' : 'info'}
+        title={
+          failure
+            ? 'Couldn’t find out which of your files aren’t part of the product'
+            : 'No changes of yours are left to ask about'
+        }
+        actions={
+          <>
+            {failure && (
+              <Button size="sm" onClick={reload}>
+                Try again
+              </Button>
+            )}
+            {labelForNone && (
+              <Button size="sm" variant="primary" disabled={handle.busy} onClick={take}>
+                {failure ? labelForNone : 'Continue'}
+              </Button>
+            )}
+          </>
+        }
+      >
+        {refusal ?? failure}
+      </InlineAlert>
+    )
+  }
   return (
     <UsersFiles
       files={files}
