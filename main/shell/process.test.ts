@@ -56,8 +56,9 @@ const allGone = (pids: number[]) => vi.waitFor(() => expect(running(pids)).toEqu
 
 test('a killed application takes its browser along, and the next start opens the same profile', async () => {
   const first = start('killed', { LOCK: '1' })
-  const pids = await first.pids()
-  expect(running(pids)).toEqual(pids)
+  // Some of the browser's helpers end by themselves.
+  const pids = running(await first.pids())
+  expect(pids.length).toBeGreaterThan(1)
   first.child.kill('SIGKILL')
 
   const next = start('killed', { LOCK: '1' })

@@ -56,6 +56,12 @@ function integrationsOf(page: Page) {
         },
       }
     },
+    /** Opens another tool's panel while what was entered in this one is still being checked. */
+    async goOnTo(tool: string, name: string) {
+      const panel = await this.open(tool, name)
+      await page.getByRole('button', { name: 'Discard changes' }).click()
+      return panel
+    },
     /** Gives the result in words: `All 5 passed`. */
     async testAll() {
       await page.getByRole('button', { name: 'Test all connections' }).click()
@@ -230,11 +236,11 @@ test.runIf(host)('what one person connects is nobody else’s to lose, and outli
   await panel.enter({ Port: String((silent.address() as AddressInfo).port) })
   await connecting
 
-  panel = await hers.open('nginx_proxy_manager', 'Nginx Proxy Manager')
+  panel = await hers.goOnTo('nginx_proxy_manager', 'Nginx Proxy Manager')
   await panel.button('Change the instance or login').click()
   await leaveUnanswered(proxy, 'POST /api/tokens', () => panel.enter({ Password: 'another' }))
 
-  panel = await hers.open('slack', 'Slack')
+  panel = await hers.goOnTo('slack', 'Slack')
   await panel.button('Replace the token').click()
   await leaveUnanswered(slack, 'auth.test', () =>
     panel.enter({ 'Bot User OAuth Token': `${slack.token}-new` }),
