@@ -63,7 +63,8 @@ export const mergeAsResolved = (
       takenOver.push(...differing.split('\0').filter(path => path && !unrelated.includes(path)))
     }
     if (takenOver.length) await must(place, ['reset', '--quiet', resolved, ...literalPaths(takenOver)])
-    await must(place, [...author, 'commit', '--quiet', '-m', message])
+    // There is nothing new to commit where `onto` has the other side already.
+    await must(place, [...author, 'commit', '--allow-empty', '--quiet', '-m', message])
     await must(place, ['reset', '--quiet', '--hard'])
     return (await must(place, ['rev-parse', 'HEAD'])).trim()
   })

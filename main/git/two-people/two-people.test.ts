@@ -16,7 +16,7 @@ import { World } from './world'
 const program = builtProgram(join(import.meta.dirname, 'application.fixture.ts'))
 
 /** Rounds that are played each time. */
-const USUAL = [3, 5, 6, 7, 8, 10, 16, 51]
+const USUAL = [3, 5, 6, 7, 8, 10, 16, 51, 40517]
 
 const { PLOVIN_ROUND: only, PLOVIN_ROUNDS: count, PLOVIN_KEEP } = process.env
 const numbered = Array.from({ length: Number(count ?? 0) }, (_, index) => index + 1)
