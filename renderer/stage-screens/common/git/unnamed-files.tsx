@@ -19,7 +19,7 @@ export function UnnamedFiles({ view: { approves }, leaveOut }: UnnamedFilesProps
   return (
     <InlineAlert tone="info" title={`${counted(files.length, 'file')} changed while the agent worked`}>
       Most likely its commands wrote {files.length === 1 ? 'it' : 'them'}. What you saved yourself meanwhile
-      is merged as well{leaveOut && ', unless you leave it out'}.
+      is merged as well{leaveOut && ', unless you leave it out. The branch’s history keeps it even then'}.
       <ul aria-label="Files that the agent doesn’t name" className={styles.files}>
         {files.map(file => (
           <li key={file}>
